@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace zelk {
+
+#define MEMBER(name, value) name = value,
+#define TEXT_MEMBER(name, value, text) name = value,
+#define ENUMERATION(name, members) enum class name : int { members };
+#include "engine/core/enumerations.def"
+
+struct EnumMember {
+  const char* name;
+  int value;
+  const char* text;
+};
+
+template <typename E>
+inline constexpr EnumMember enum_table[] = {{"", 0, ""}};
+
+#define MEMBER(name, value) EnumMember{#name, value, #name},
+#define TEXT_MEMBER(name, value, text) EnumMember{#name, value, text},
+#define ENUMERATION(name, members) \
+  template <>                      \
+  inline constexpr EnumMember enum_table<name>[] = {members};
+#include "engine/core/enumerations.def"
+
+/// The members of an enumeration in their order, with the text that files and messages show for each.
+template <typename E>
+constexpr std::span<const EnumMember> enum_members() {
+  return enum_table<E>;
+}
+
+// Text to value. A text that is no member's is refused with std::runtime_error.
+DeviceType parse_device_type(const std::string& text);
+BuildStatus parse_build_status(const std::string& text);
+ContingencyOperationTypes parse_contingency_operation_type(const std::string& text);
+TapModuleControl parse_tap_module_control(const std::string& text);
+TapPhaseControl parse_tap_phase_control(const std::string& text);
+ConverterControlType parse_converter_control_type(const std::string& text);
+
+// Value to text. A value outside the enumeration is refused with std::runtime_error.
+std::string device_type_to_text(DeviceType value);
+std::string log_severity_to_text(LogSeverity value);
+std::string winding_type_to_text(WindingType value);
+std::string converter_control_type_to_text(ConverterControlType value);
+std::string solver_type_to_text(SolverType value);
+
+}  // namespace zelk

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <utility>
+
+#include "engine/core/profile.hpp"
+#include "engine/devices/bus.hpp"
+
+namespace zelk {
+
+class BranchGroup;
+
+struct BranchArgs {
+  std::size_t nt = 1;
+  std::string name;
+  std::string idtag;
+  std::string code;
+  std::shared_ptr<Bus> bus_from;
+  std::shared_ptr<Bus> bus_to;
+  bool active = true;
+  bool reducible = false;
+  double rate = 9999.0;
+  double contingency_factor = 1.0;
+  double protection_rating_factor = 1.4;
+  bool monitor_loading = true;
+  double mttf = 0.0;
+  double mttr = 0.0;
+  BuildStatus build_status = BuildStatus::Commissioned;
+  double capex = 0.0;
+  double opex = 0.0;
+  double cost = 100.0;
+  DeviceType device_type = DeviceType::BranchDevice;
+};
+
+/// The base's share of a branch class's arguments: those of the same names.
+template <typename Args>
+BranchArgs branch_args(const Args& a, DeviceType device_type) {
+  BranchArgs base{.nt = a.nt,
+                  .name = a.name,
+                  .idtag = a.idtag,
+                  .code = a.code,
+                  .bus_from = a.bus_from,
+                  .bus_to = a.bus_to,
+                  .active = a.active,
+                  .rate = a.rate,
+                  .contingency_factor = a.contingency_factor,
+                  .protection_rating_factor = a.protection_rating_factor,
+                  .monitor_loading = a.monitor_loading,
+                  .mttf = a.mttf,
+                  .mttr = a.mttr,
+                  .build_status = a.build_status,
+                  .capex = a.capex,
+                  .opex = a.opex,
+                  .device_type = device_type};
+  if constexpr (requires { a.cost; }) base.cost = a.cost;
+  if constexpr (requires { a.Cost; }) base.cost = a.Cost;
+  if constexpr (requires { a.reducible; }) base.reducible = a.reducible;
+  return base;
+}
+
+/// Base of the equipment between two buses.
+class BranchParent : public PhysicalDevice {
+ public:
+  std::size_t nt;
+  std::shared_ptr<Bus> bus_from;
+  std::shared_ptr<Bus> bus_to;
+  double mttf;
+  double mttr;
+  double capex;
+  double opex;
+  BuildStatus build_status;  // the branch's own; PhysicalDevice keeps another
+  std::shared_ptr<BranchGroup> group;
+  bool reducible;  // may vanish when the topology is processed
+  Profile<bool> active;
+  Profile<double> contingency_factor;
+  Profile<double> protection_rating_factor;
+  Profile<bool> monitor_loading;
+  Profile<bool> contingency_enabled;
+  Profile<double> cost;
+  Profile<double> design_rate;  // MVA
+
+  /// Refuses a rate or factor that is not positive.
+  explicit BranchParent(BranchArgs args);
+
+  /// Thermal rating in MVA. A step that is not positive means "no limit" and becomes 9999 when a series is stored.
+  const Profile<double>& rate() const { return rate_; }
+  Profile<double>& rate() { return rate_; }
+  void set_rate(Profile<double> rate);
+  void set_rate_val(double val);
+
+  void set_contingency_factor_val(double val);
+
+  /// Tap ratios (from side, to side) that follow from the nominal voltages of the two buses.
+  virtual std::pair<double, double> get_virtual_taps() const;
+
+  bool has_bus_from() const { return bus_from != nullptr; }
+  bool has_bus_to() const { return bus_to != nullptr; }
+
+ private:
+  Profile<double> rate_;
+};
+
+}  // namespace zelk

@@ -1,0 +1,88 @@
+#pragma once
+
+// What every binding file needs. A device class is bound by naming each constructor argument and each member once, as
+// a pointer to it: type and default come from there.
+
+#include <pybind11/complex.h>
+#include <pybind11/pybind11.h>
+#include <pybind11/stl.h>
+
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "engine/core/profile.hpp"
+
+namespace py = pybind11;
+
+namespace zelk {
+
+/// A class of the device model: held by shared pointer, registered for this module alone.
+template <typename Device, typename... Base>
+using DeviceClass = py::class_<Device, Base..., std::shared_ptr<Device>>;
+
+template <typename Device, typename... Base>
+DeviceClass<Device, Base...> device_class(py::module_& m, const char* name) {
+  return {m, name, py::module_local()};
+}
+
+/// A constructor argument: a member of the class's aggregate of arguments.
+template <typename Args, typename Member, bool is_required>
+struct Argument {
+  Member Args::* member;
+  const char* name;
+  const char* doc;  // null: the docstring leaves it out
+};
+
+template <typename Args, typename Member>
+Argument<Args, Member, true> required(Member Args::* member, const char* name, const char* doc = nullptr) {
+  return {member, name, doc};
+}
+
+/// Its default is the aggregate's.
+template <typename Args, typename Member>
+Argument<Args, Member, false> optional(Member Args::* member, const char* name, const char* doc = nullptr) {
+  return {member, name, doc};
+}
+
+template <typename Args, typename Member, bool is_required>
+auto python_argument(const Argument<Args, Member, is_required>& argument) {
+  if constexpr (is_required) {
+    return py::arg(argument.name);
+  } else if constexpr (requires(Member m) { m.use_count(); }) {
+    return py::arg(argument.name) = py::none();  // an empty reference, to a class that may not be registered yet
+  } else {
+    return py::arg(argument.name) = Args{}.*argument.member;
+  }
+}
+
+/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each argument.
+template <typename Class, typename Args, typename... Members, bool... is_required>
+void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is_required>... arguments) {
+  using Device = typename Class::type;
+  std::string doc = summary + "\n";
+  ((doc += arguments.doc ? std::string("\n:param ") + arguments.name + ": " + arguments.doc : ""), ...);
+  cls.def(py::init([... member = arguments.member](Members... values) {
+            Args args;
+            ((args.*member = std::move(values)), ...);
+            return std::make_shared<Device>(std::move(args));
+          }),
+          python_argument(arguments)..., doc.c_str());
+}
+
+/// Binds `set_<x>_val`: the whole series takes one value.
+template <typename Class, typename Owner, typename T>
+void def_fill(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
+  using Device = typename Class::type;
+  cls.def(name, [series](Device& device, T val) { (device.*series).fill(std::move(val)); }, py::arg("val"), doc);
+}
+
+/// Binds `get_<x>_at`: the value of one step.
+template <typename Class, typename Owner, typename T>
+void def_get_at(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
+  using Device = typename Class::type;
+  cls.def(
+      name, [series](const Device& device, std::size_t t) -> T { return (device.*series).get(t); }, py::arg("t"), doc);
+}
+
+}  // namespace zelk

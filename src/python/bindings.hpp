@@ -1,0 +1,19 @@
+#pragma once
+
+// The areas of the module, in the order in which they are registered: a class after its base, and after the classes of
+// its arguments' defaults.
+
+namespace pybind11 {
+class module_;
+}
+
+namespace zelk {
+
+void bind_enums(pybind11::module_& m);
+void bind_profiles(pybind11::module_& m);
+void bind_device_bases(pybind11::module_& m);
+void bind_buses(pybind11::module_& m);
+void bind_lines(pybind11::module_& m);
+void bind_logging(pybind11::module_& m);
+
+}  // namespace zelk

@@ -1,0 +1,76 @@
+#include "engine/devices/bus.hpp"
+
+#include "engine/devices/groups.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+namespace zelk {
+
+namespace {
+
+void bind_bus(py::module_& m) {
+  auto cls = device_class<Bus, PhysicalDevice>(m, "Bus");
+  def_init(
+      cls, "Constructor for Bus.", optional(&BusArgs::nt, "nt", "Number of time steps"),
+      optional(&BusArgs::name, "name", "Name of the bus"), optional(&BusArgs::idtag, "idtag", "ID tag for the bus"),
+      optional(&BusArgs::code, "code", "Code for the bus"), optional(&BusArgs::Vnom, "Vnom", "Nominal voltage"),
+      optional(&BusArgs::vmin, "vmin", "Minimum voltage"), optional(&BusArgs::vmax, "vmax", "Maximum voltage"),
+      optional(&BusArgs::angle_min, "angle_min", "Minimum angle"),
+      optional(&BusArgs::angle_max, "angle_max", "Maximum angle"),
+      optional(&BusArgs::r_fault, "r_fault", "Fault resistance"),
+      optional(&BusArgs::x_fault, "x_fault", "Fault reactance"), optional(&BusArgs::xpos, "xpos", "X position"),
+      optional(&BusArgs::ypos, "ypos", "Y position"), optional(&BusArgs::height, "height", "Height of the bus"),
+      optional(&BusArgs::width, "width", "Width of the bus"),
+      optional(&BusArgs::active_default, "active_default", "Default active state"),
+      optional(&BusArgs::is_slack, "is_slack", "Whether the bus is slack"),
+      optional(&BusArgs::is_dc, "is_dc", "Whether the bus is DC"),
+      optional(&BusArgs::is_internal, "is_internal", "Whether the bus is internal"),
+      optional(&BusArgs::area, "area", "Associated area"), optional(&BusArgs::zone, "zone", "Associated zone"),
+      optional(&BusArgs::substation, "substation", "Associated substation"),
+      optional(&BusArgs::voltage_level, "voltage_level", "Associated voltage level"),
+      optional(&BusArgs::country, "country", "Associated country"),
+      optional(&BusArgs::longitude, "longitude", "Longitude"), optional(&BusArgs::latitude, "latitude", "Latitude"),
+      optional(&BusArgs::Vm0, "Vm0", "Initial voltage magnitude"),
+      optional(&BusArgs::Va0, "Va0", "Initial voltage angle"));
+  cls.def_readwrite("active", &Bus::active, "Active state.")
+      .def_readwrite("Vnom", &Bus::Vnom, "Nominal voltage.")
+      .def_readwrite("vmin", &Bus::vmin, "Minimum voltage.")
+      .def_readwrite("vmax", &Bus::vmax, "Maximum voltage.")
+      .def_readwrite("Vm0", &Bus::Vm0, "Initial voltage magnitude profile.")
+      .def_readwrite("Va0", &Bus::Va0, "Initial voltage angle profile.")
+      .def_readwrite("angle_min", &Bus::angle_min, "Minimum angle.")
+      .def_readwrite("angle_max", &Bus::angle_max, "Maximum angle.")
+      .def_readwrite("angle_cost", &Bus::angle_cost, "Cost of angle deviation.")
+      .def_readwrite("Qmin_sum", &Bus::Qmin_sum, "Sum of minimum reactive power.")
+      .def_readwrite("Qmax_sum", &Bus::Qmax_sum, "Sum of maximum reactive power.")
+      .def_readwrite("r_fault", &Bus::r_fault, "Fault resistance.")
+      .def_readwrite("x_fault", &Bus::x_fault, "Fault reactance.")
+      .def_readwrite("longitude", &Bus::longitude, "Longitude of the bus.")
+      .def_readwrite("latitude", &Bus::latitude, "Latitude of the bus.")
+      .def_readwrite("x", &Bus::x, "X position.")
+      .def_readwrite("y", &Bus::y, "Y position.")
+      .def_readwrite("h", &Bus::h, "Height of the bus.")
+      .def_readwrite("w", &Bus::w, "Width of the bus.")
+      .def_readwrite("country", &Bus::country, "Associated country.")
+      .def_readwrite("area", &Bus::area, "Associated area.")
+      .def_readwrite("zone", &Bus::zone, "Associated zone.")
+      .def_readwrite("substation", &Bus::substation, "Associated substation.")
+      .def_readwrite("voltage_level", &Bus::voltage_level, "Associated voltage level.")
+      .def_readwrite("type", &Bus::type, "Bus type.")
+      .def_readwrite("is_slack", &Bus::is_slack, "Slack-bus profile.")
+      .def_readwrite("is_dc", &Bus::is_dc, "Whether the bus is DC.")
+      .def_readwrite("is_internal", &Bus::is_internal, "Whether the bus is internal.")
+      .def("get_voltage_guess", &Bus::get_voltage_guess, py::arg("use_stored_guess") = false, py::arg("t_idx") = 0,
+           "Get the voltage guess.\n\n:param use_stored_guess: Whether to use the stored guess.\n:param t_idx: Time "
+           "index to read from the profiles.\n:return: Complex voltage guess.")
+      .def("set_active_val", [](Bus& bus, bool val) { bus.active.fill(val); }, "set all the active profile values");
+  def_fill(cls, "set_vm0_val", &Bus::Vm0, "set all the Vm0 profile values");
+  def_fill(cls, "set_va0_val", &Bus::Va0, "set all the Va0 profile values");
+  def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");
+}
+
+}  // namespace
+
+void bind_buses(py::module_& m) { bind_bus(m); }
+
+}  // namespace zelk

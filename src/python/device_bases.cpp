@@ -1,0 +1,109 @@
+#include "engine/devices/branch.hpp"
+#include "engine/devices/editable_device.hpp"
+#include "engine/devices/groups.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Binds get_<x> and set_<x>: the root class offers methods where the others have properties.
+template <typename Class, typename T>
+void def_accessors(Class& cls, const std::string& member_name, T EditableDevice::* member, const char* words) {
+  cls.def(("get_" + member_name).c_str(), [member](const EditableDevice& device) { return device.*member; },
+          (std::string("Get the ") + words + ".\n\n:return: The " + words +
+           (std::is_same_v<T, std::string> ? " as a string." : "."))
+              .c_str());
+  cls.def(("set_" + member_name).c_str(), [member](EditableDevice& device, T value) { device.*member = value; },
+          py::arg(member_name.c_str()),
+          (std::string("Set the ") + words + ".\n\n:param " + member_name + ": The new " + words + ".").c_str());
+}
+
+void bind_editable_device(py::module_& m) {
+  auto cls = device_class<EditableDevice>(m, "EditableDevice");
+  cls.def(py::init<std::string, const std::string&, std::string, DeviceType, std::string>(), py::arg("name"),
+          py::arg("idtag"), py::arg("code"), py::arg("device_type"), py::arg("comment") = "",
+          "Constructor for EditableDevice.\n\n:param name: Asset's name\n:param idtag: Unique ID (generated if not "
+          "provided)\n:param code: Alternative code for identifying in other databases\n:param device_type: "
+          "DeviceType instance\n:param comment: Optional comment");
+  def_accessors(cls, "idtag", &EditableDevice::idtag, "ID tag");
+  def_accessors(cls, "action", &EditableDevice::action, "action type");
+  def_accessors(cls, "comment", &EditableDevice::comment, "comment");
+  def_accessors(cls, "device_type", &EditableDevice::device_type, "device type");
+  def_accessors(cls, "code", &EditableDevice::code, "code");
+  def_accessors(cls, "name", &EditableDevice::name, "name");
+  cls.def("__str__", [](const EditableDevice& device) { return device.name; });
+  cls.def("__repr__", [](const EditableDevice& device) { return device.name; });
+}
+
+void bind_physical_device(py::module_& m) {
+  device_class<PhysicalDevice, EditableDevice>(m, "PhysicalDevice")
+      .def(py::init<std::string, const std::string&, std::string, DeviceType, std::string, BuildStatus>(),
+           py::arg("name"), py::arg("idtag"), py::arg("code"), py::arg("device_type"), py::arg("comment") = "",
+           py::arg("build_status") = BuildStatus::Commissioned,
+           "Constructor for PhysicalDevice.\n\n:param name: Name of the physical device\n:param idtag: Unique ID for "
+           "the physical device\n:param code: Alternative code to identify the device\n:param device_type: The device "
+           "type instance\n:param comment: Additional comment")
+      .def_readwrite("modelling_authority", &PhysicalDevice::modelling_authority,
+                     "Modelling authority associated with the physical device.\n\n:getter: Get the modelling "
+                     "authority.\n:setter: Set the modelling authority.")
+      .def_readwrite("build_status", &PhysicalDevice::build_status, "Physical device build status.");
+}
+
+void bind_branch_parent(py::module_& m) {
+  auto cls = device_class<BranchParent, PhysicalDevice>(m, "BranchParent");
+  def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt", "Number of timesteps"),
+           required(&BranchArgs::name, "name", "Name of the branch"),
+           required(&BranchArgs::idtag, "idtag", "ID tag for the branch"),
+           required(&BranchArgs::code, "code", "Code for the branch"),
+           required(&BranchArgs::bus_from, "bus_from_default", "Default 'from' bus"),
+           required(&BranchArgs::bus_to, "bus_to_default", "Default 'to' bus"),
+           required(&BranchArgs::active, "active_default", "Default active state"),
+           required(&BranchArgs::reducible, "reducible_default", "Default reducibility"),
+           required(&BranchArgs::rate, "rate_default", "Default rate"),
+           required(&BranchArgs::contingency_factor, "contingency_factor", "Contingency factor"),
+           required(&BranchArgs::protection_rating_factor, "protection_rating_factor", "Protection rating factor"),
+           required(&BranchArgs::monitor_loading, "monitor_loading", "Whether to monitor loading"),
+           required(&BranchArgs::mttf, "mttf", "Mean time to failure"),
+           required(&BranchArgs::mttr, "mttr", "Mean time to repair"),
+           required(&BranchArgs::build_status, "build_status", "Build status"),
+           required(&BranchArgs::capex, "capex", "Capital expenditure"),
+           required(&BranchArgs::opex, "opex", "Operational expenditure"),
+           required(&BranchArgs::cost, "cost_default", "Default cost"),
+           required(&BranchArgs::device_type, "device_type", "Device type"));
+  cls.def_readwrite("bus_from", &BranchParent::bus_from, "The 'from' bus connection.")
+      .def_readwrite("bus_to", &BranchParent::bus_to, "The 'to' bus connection.")
+      .def_readwrite("active", &BranchParent::active, "The active profile of the branch.")
+      .def_readwrite("contingency_factor", &BranchParent::contingency_factor, "Contingency factor profile.")
+      .def_readwrite("protection_rating_factor", &BranchParent::protection_rating_factor,
+                     "Protection rating factor profile.")
+      .def_readwrite("cost", &BranchParent::cost, "The cost profile of the branch.")
+      .def_property("rate", py::overload_cast<>(&BranchParent::rate), &BranchParent::set_rate,
+                    "The rate profile of the branch.")
+      .def_readwrite("group", &BranchParent::group, "The branch group.")
+      .def_readwrite("mttf", &BranchParent::mttf, "Mean time to failure.")
+      .def_readwrite("mttr", &BranchParent::mttr, "Mean time to repair.")
+      .def_readwrite("capex", &BranchParent::capex, "Capital expenditure.")
+      .def_readwrite("opex", &BranchParent::opex, "Operational expenditure.")
+      .def_readwrite("build_status", &BranchParent::build_status, "Build status of the branch.")
+      .def_readwrite("monitor_loading", &BranchParent::monitor_loading, "Loading monitoring status.")
+      .def_readwrite("contingency_enabled", &BranchParent::contingency_enabled, "Contingency enabled profile.")
+      .def_readwrite("design_rate", &BranchParent::design_rate, "Design rate profile.")
+      .def_readwrite("reducible", &BranchParent::reducible, "Reducibility status of the branch.")
+      .def("get_virtual_taps", &BranchParent::get_virtual_taps, "Get the virtual taps for the branch.")
+      .def("has_bus_from", &BranchParent::has_bus_from, "Check if the 'from' bus is set.")
+      .def("has_bus_to", &BranchParent::has_bus_to, "Check if the 'to' bus is set.");
+  def_fill(cls, "set_contingency_enabled_val", &BranchParent::contingency_enabled);
+  def_fill(cls, "set_design_rate_val", &BranchParent::design_rate);
+}
+
+}  // namespace
+
+void bind_device_bases(py::module_& m) {
+  bind_editable_device(m);
+  bind_physical_device(m);
+  bind_branch_parent(m);
+}
+
+}  // namespace zelk

@@ -1,0 +1,13 @@
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+PYBIND11_MODULE(pyzelk, m) {
+  m.doc() = "Power-system simulation: grids, their time series, and studies on them.";
+  m.def("get_version", [] { return "0.8.7"; });
+  zelk::bind_enums(m);
+  zelk::bind_profiles(m);
+  zelk::bind_device_bases(m);
+  zelk::bind_buses(m);
+  zelk::bind_lines(m);
+  zelk::bind_logging(m);
+}
