@@ -1,6 +1,6 @@
 #include "engine/devices/bus.hpp"
 
-#include "engine/devices/groups.hpp"
+#include "engine/devices/substation.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 
