@@ -85,7 +85,7 @@ struct LineArgs {
 class Line : public BranchParent {
  public:
   double length;     // km
-  double tolerance;  // per unit
+  double tolerance;  // percent of the resistance
   double r_fault;
   double x_fault;
   double fault_pos;  // fraction of the length

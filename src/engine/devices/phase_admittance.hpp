@@ -6,10 +6,12 @@
 
 namespace zelk {
 
-/// Admittance between four conductors: the neutral at index 0, the phases a, b, c at 1 to 3.
+/// Values between four conductors: the neutral at index 0, the phases a, b, c at 1 to 3.
+using PhaseMatrix = std::array<std::array<std::complex<double>, 4>, 4>;
+
 struct PhaseAdmittance {
   std::int64_t n = 4;
-  std::array<std::array<std::complex<double>, 4>, 4> Y{};
+  PhaseMatrix Y{};
   std::array<std::int32_t, 4> phases{0, 1, 1, 1};
 };
 

@@ -1,0 +1,145 @@
+#pragma once
+
+#include "engine/devices/branch.hpp"
+#include "engine/devices/tap_changer.hpp"
+
+namespace zelk {
+
+struct ControllableBranchArgs {
+  std::size_t nt = 1;
+  std::string name;
+  std::string idtag;
+  std::string code;
+  std::shared_ptr<Bus> bus_from;
+  std::shared_ptr<Bus> bus_to;
+  bool active = true;
+  bool reducible = false;
+  double rate = 9999.0;
+  double r = 1e-20;
+  double x = 1e-05;
+  double g = 1e-20;
+  double b = 1e-20;
+  double tap_module = 1.0;
+  double tap_module_max = 1.2;
+  double tap_module_min = 0.5;
+  double tap_phase = 0.0;
+  double tap_phase_max = 6.28;
+  double tap_phase_min = -6.28;
+  double tolerance = 0.0;
+  double vset = 1.0;
+  double Pset = 0.0;
+  double Qset = 0.0;
+  std::shared_ptr<BranchParent> regulation_branch;
+  std::shared_ptr<Bus> regulation_bus;
+  double temp_base = 20.0;
+  double temp_oper = 20.0;
+  double alpha = 0.0033;
+  TapModuleControl tap_module_control_mode = TapModuleControl::fixed;
+  TapPhaseControl tap_phase_control_mode = TapPhaseControl::fixed;
+  double contingency_factor = 1.0;
+  double protection_rating_factor = 1.4;
+  bool monitor_loading = true;
+  double r0 = 1e-20;
+  double x0 = 1e-20;
+  double g0 = 1e-20;
+  double b0 = 1e-20;
+  double r2 = 1e-20;
+  double x2 = 1e-20;
+  double g2 = 1e-20;
+  double b2 = 1e-20;
+  double Cost = 100.0;
+  double mttf = 0.0;
+  double mttr = 0.0;
+  double capex = 0.0;
+  double opex = 0.0;
+  BuildStatus build_status = BuildStatus::Commissioned;
+  DeviceType device_type = DeviceType::BranchDevice;
+  int tc_total_positions = 5;
+  int tc_neutral_position = 2;
+  int tc_normal_position = 2;
+  double tc_dV = 0.01;
+  double tc_asymmetry_angle = 90.0;
+  TapChangerTypes tc_type = TapChangerTypes::NoRegulation;
+};
+
+/// Base of the branches behind a tap that can regulate: impedances and admittances per unit, angles in rad.
+class ControllableBranchParent : public BranchParent {
+ public:
+  double tolerance;  // percent of the resistance
+  double R;          // positive sequence
+  double X;
+  double G;
+  double B;
+  double R0;  // zero sequence
+  double X0;
+  double G0;
+  double B0;
+  double R2;  // negative sequence
+  double X2;
+  double G2;
+  double B2;
+  double temp_base;  // of the resistances, in °C
+  double alpha;      // 1/°C
+  double tap_module_max;
+  double tap_module_min;
+  double tap_phase_max;
+  double tap_phase_min;
+  Profile<double> temp_oper;  // °C
+  Profile<double> tap_module;
+  Profile<TapPhaseControl> tap_phase_control_mode;
+  Profile<double> Pset;  // MW
+  Profile<double> Qset;  // MVAr
+  Profile<double> tap_phase;
+  Profile<TapModuleControl> tap_module_control_mode;
+  Profile<double> vset;
+  std::shared_ptr<BranchParent> regulation_branch;
+  std::shared_ptr<Bus> regulation_bus;
+  TapChanger tap_changer;
+
+  explicit ControllableBranchParent(const ControllableBranchArgs& args)
+      : ControllableBranchParent(args, args.device_type) {}
+
+ protected:
+  /// Takes the base's share of a derived class's arguments: those of the same names.
+  template <typename Args>
+  ControllableBranchParent(const Args& a, DeviceType device_type)
+      : BranchParent(branch_args(a, device_type)),
+        tolerance(a.tolerance),
+        R(a.r),
+        X(a.x),
+        G(a.g),
+        B(a.b),
+        R0(a.r0),
+        X0(a.x0),
+        G0(a.g0),
+        B0(a.b0),
+        R2(a.r2),
+        X2(a.x2),
+        G2(a.g2),
+        B2(a.b2),
+        temp_base(a.temp_base),
+        alpha(a.alpha),
+        tap_module_max(a.tap_module_max),
+        tap_module_min(a.tap_module_min),
+        tap_phase_max(a.tap_phase_max),
+        tap_phase_min(a.tap_phase_min),
+        temp_oper(a.nt, a.temp_oper),
+        tap_module(a.nt, a.tap_module),
+        tap_phase_control_mode(a.nt, a.tap_phase_control_mode),
+        Pset(a.nt, a.Pset),
+        Qset(a.nt, a.Qset),
+        tap_phase(a.nt, a.tap_phase),
+        tap_module_control_mode(a.nt, a.tap_module_control_mode),
+        vset(a.nt, a.vset) {
+    if constexpr (requires { a.regulation_bus; }) {
+      regulation_branch = a.regulation_branch;
+      regulation_bus = a.regulation_bus;
+    }
+    if constexpr (requires { a.tc_type; }) {
+      tap_changer = TapChanger(a.tc_total_positions, a.tc_neutral_position, a.tc_normal_position, a.tc_dV,
+                               a.tc_asymmetry_angle, a.tc_type);
+    }
+  }
+};
+
+}  // namespace zelk
