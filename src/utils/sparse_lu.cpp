@@ -1,0 +1,160 @@
+#include "utils/sparse_lu.hpp"
+
+#include <klu.h>
+
+#include <algorithm>
+#include <complex>
+#include <limits>
+#include <new>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace zelk {
+
+namespace {
+
+// KLU has one set of functions for real and one for complex numbers, which it takes as pairs of doubles.
+template <typename Scalar>
+struct Klu;
+
+template <>
+struct Klu<double> {
+  static constexpr auto factor = klu_factor;
+  static constexpr auto refactor = klu_refactor;
+  static constexpr auto reciprocal_growth = klu_rgrowth;
+  static constexpr auto reciprocal_condition = klu_rcond;
+  static constexpr auto solve = klu_solve;
+  static constexpr auto free_numeric = klu_free_numeric;
+};
+
+template <>
+struct Klu<std::complex<double>> {
+  static constexpr auto factor = klu_z_factor;
+  static constexpr auto refactor = klu_z_refactor;
+  static constexpr auto reciprocal_growth = klu_z_rgrowth;
+  static constexpr auto reciprocal_condition = klu_z_rcond;
+  static constexpr auto solve = klu_z_solve;
+  static constexpr auto free_numeric = klu_z_free_numeric;
+};
+
+// Old pivots that let the numbers grow by more than this (as KLU allows a single new pivot to) cost too many digits.
+constexpr double largest_growth = 1e3;
+
+}  // namespace
+
+template <typename Scalar>
+struct SparseLu<Scalar>::Factors {
+  klu_common common;
+  klu_symbolic* symbolic = nullptr;
+  klu_numeric* numeric = nullptr;
+  std::vector<int> column_starts;
+  std::vector<int> rows;
+  std::vector<Scalar> values;
+
+  Factors() { klu_defaults(&common); }
+  Factors(const Factors&) = delete;
+  Factors& operator=(const Factors&) = delete;
+  ~Factors() { clear(); }
+
+  void clear() {
+    Klu<Scalar>::free_numeric(&numeric, &common);
+    klu_free_symbolic(&symbolic, &common);
+  }
+
+  int size() const { return static_cast<int>(column_starts.size()) - 1; }
+  double* numbers() { return reinterpret_cast<double*>(values.data()); }
+
+  bool has_pattern_of(const arma::SpMat<Scalar>& A) const {
+    return std::equal(column_starts.begin(), column_starts.end(), A.col_ptrs, A.col_ptrs + A.n_cols + 1) &&
+           std::equal(rows.begin(), rows.end(), A.row_indices, A.row_indices + A.n_nonzero);
+  }
+
+  void analyse(const arma::SpMat<Scalar>& A) {
+    clear();
+    column_starts.assign(A.col_ptrs, A.col_ptrs + A.n_cols + 1);
+    rows.assign(A.row_indices, A.row_indices + A.n_nonzero);
+    if (size() > 0) symbolic = klu_analyze(size(), column_starts.data(), rows.data(), &common);
+  }
+
+  bool factorise() {
+    Klu<Scalar>::free_numeric(&numeric, &common);
+    if (size() == 0) return true;
+    numeric = Klu<Scalar>::factor(column_starts.data(), rows.data(), numbers(), symbolic, &common);
+    if (common.status == KLU_OUT_OF_MEMORY) throw std::bad_alloc();
+    if (numeric && is_regular()) return true;
+    Klu<Scalar>::free_numeric(&numeric, &common);
+    return false;
+  }
+
+  /// Factorises with the pivots of before; false when there are none or they do not suit the new values.
+  bool refactorise() {
+    return numeric && Klu<Scalar>::refactor(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
+           Klu<Scalar>::reciprocal_growth(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
+           common.rgrowth * largest_growth > 1 && is_regular();
+  }
+
+  /// Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
+  bool is_regular() {
+    return Klu<Scalar>::reciprocal_condition(symbolic, numeric, &common) &&
+           common.rcond > size() * std::numeric_limits<double>::epsilon();
+  }
+};
+
+template <typename Scalar>
+SparseLu<Scalar>::SparseLu() = default;
+template <typename Scalar>
+SparseLu<Scalar>::~SparseLu() = default;
+template <typename Scalar>
+SparseLu<Scalar>::SparseLu(SparseLu&& other) noexcept = default;
+template <typename Scalar>
+SparseLu<Scalar>& SparseLu<Scalar>::operator=(SparseLu&& other) noexcept = default;
+
+template <typename Scalar>
+bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A) {
+  A.sync();
+  if (!A.is_square() || !A.is_finite()) {
+    factors_.reset();
+    return false;
+  }
+  if (!factors_) factors_ = std::make_unique<Factors>();
+  factors_->values.assign(A.values, A.values + A.n_nonzero);
+  if (!factors_->has_pattern_of(A)) factors_->analyse(A);
+  return factors_->refactorise() || factors_->factorise();
+}
+
+template <typename Scalar>
+arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
+  if (!factors_ || (factors_->size() > 0 && !factors_->numeric)) {
+    throw std::logic_error("SparseLu::solve: there is no factorised matrix");
+  }
+  const int n = factors_->size();
+  if (B.n_rows != static_cast<arma::uword>(n)) {
+    throw std::invalid_argument("SparseLu::solve: the right-hand side has " + std::to_string(B.n_rows) +
+                                " rows, the matrix " + std::to_string(n));
+  }
+  if (!B.empty()) {
+    Klu<Scalar>::solve(factors_->symbolic, factors_->numeric, n, static_cast<int>(B.n_cols),
+                       reinterpret_cast<double*>(B.memptr()), &factors_->common);
+  }
+  return B;
+}
+
+template class SparseLu<double>;
+template class SparseLu<std::complex<double>>;
+
+namespace {
+
+template <typename Scalar>
+std::optional<arma::Mat<Scalar>> solve_once(const arma::SpMat<Scalar>& A, arma::Mat<Scalar> B) {
+  SparseLu<Scalar> lu;
+  if (!lu.factorise(A)) return std::nullopt;
+  return lu.solve(std::move(B));
+}
+
+}  // namespace
+
+std::optional<arma::mat> solve(const arma::sp_mat& A, arma::mat B) { return solve_once(A, std::move(B)); }
+std::optional<arma::cx_mat> solve(const arma::sp_cx_mat& A, arma::cx_mat B) { return solve_once(A, std::move(B)); }
+
+}  // namespace zelk

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <armadillo>
+#include <memory>
+#include <optional>
+
+namespace zelk {
+
+/// Solves A x = b for a sparse, square A by the factors P R⁻¹ A Q = L U:
+///
+///     SparseLu<double> lu;
+///     if (!lu.factorise(J)) return ...;  // singular
+///     arma::vec dx = lu.solve(f);
+///
+/// A Newton iteration keeps one object: a matrix with the pattern of the one before takes over its ordering and its
+/// pivots, which halves the time. `Scalar` is double or std::complex<double>. An object serves one thread at a time.
+template <typename Scalar>
+class SparseLu {
+ public:
+  SparseLu();
+  ~SparseLu();
+  SparseLu(SparseLu&& other) noexcept;
+  SparseLu& operator=(SparseLu&& other) noexcept;
+
+  /// False when A is singular to working precision, is not square, or holds a number that is not finite.
+  [[nodiscard]] bool factorise(const arma::SpMat<Scalar>& A);
+
+  /// The solution for each column of B, which has as many rows as A. Needs a factorised A.
+  arma::Mat<Scalar> solve(arma::Mat<Scalar> B);
+
+ private:
+  struct Factors;
+  std::unique_ptr<Factors> factors_;
+};
+
+extern template class SparseLu<double>;
+extern template class SparseLu<std::complex<double>>;
+
+/// Solves A X = B once. Nothing when A cannot be factorised.
+std::optional<arma::mat> solve(const arma::sp_mat& A, arma::mat B);
+std::optional<arma::cx_mat> solve(const arma::sp_cx_mat& A, arma::cx_mat B);
+
+}  // namespace zelk
