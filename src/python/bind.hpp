@@ -31,18 +31,21 @@ template <typename Args, typename Member, bool is_required>
 struct Argument {
   Member Args::* member;
   const char* name;
-  const char* doc;  // null: the docstring leaves it out
+  const char* doc;        // null: the docstring leaves it out
+  const char* doc_names;  // a line that describes several arguments names them all, as in "P/Q"
 };
 
 template <typename Args, typename Member>
-Argument<Args, Member, true> required(Member Args::* member, const char* name, const char* doc = nullptr) {
-  return {member, name, doc};
+Argument<Args, Member, true> required(Member Args::* member, const char* name, const char* doc = nullptr,
+                                      const char* doc_names = nullptr) {
+  return {member, name, doc, doc_names ? doc_names : name};
 }
 
 /// Its default is the aggregate's.
 template <typename Args, typename Member>
-Argument<Args, Member, false> optional(Member Args::* member, const char* name, const char* doc = nullptr) {
-  return {member, name, doc};
+Argument<Args, Member, false> optional(Member Args::* member, const char* name, const char* doc = nullptr,
+                                       const char* doc_names = nullptr) {
+  return {member, name, doc, doc_names ? doc_names : name};
 }
 
 template <typename Args, typename Member, bool is_required>
@@ -56,12 +59,13 @@ auto python_argument(const Argument<Args, Member, is_required>& argument) {
   }
 }
 
-/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each argument.
+/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each described argument;
+/// without a summary there is none.
 template <typename Class, typename Args, typename... Members, bool... is_required>
 void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is_required>... arguments) {
   using Device = typename Class::type;
-  std::string doc = summary + "\n";
-  ((doc += arguments.doc ? std::string("\n:param ") + arguments.name + ": " + arguments.doc : ""), ...);
+  std::string doc = summary.empty() ? "" : summary + "\n";
+  ((doc += arguments.doc ? std::string("\n:param ") + arguments.doc_names + ": " + arguments.doc : ""), ...);
   cls.def(py::init([... member = arguments.member](Members... values) {
             Args args;
             ((args.*member = std::move(values)), ...);
@@ -75,6 +79,15 @@ template <typename Class, typename Owner, typename T>
 void def_fill(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
   using Device = typename Class::type;
   cls.def(name, [series](Device& device, T val) { (device.*series).fill(std::move(val)); }, py::arg("val"), doc);
+}
+
+/// Binds a series of which Python gets a copy: only assigning it changes the device.
+template <typename Class, typename Owner, typename T>
+void def_copied(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
+  using Device = typename Class::type;
+  cls.def_property(
+      name, [series](const Device& device) { return device.*series; },
+      [series](Device& device, const Profile<T>& val) { device.*series = val; }, doc);
 }
 
 /// Binds `get_<x>_at`: the value of one step.
