@@ -7,11 +7,11 @@
 namespace zelk {
 
 /// Values between four conductors: the neutral at index 0, the phases a, b, c at 1 to 3.
-using PhaseMatrix = std::array<std::array<std::complex<double>, 4>, 4>;
+using ConductorMatrix = std::array<std::array<std::complex<double>, 4>, 4>;
 
 struct PhaseAdmittance {
   std::int64_t n = 4;
-  PhaseMatrix Y{};
+  ConductorMatrix Y{};
   std::array<std::int32_t, 4> phases{0, 1, 1, 1};
 };
 

@@ -9,10 +9,10 @@ class Logger;
 
 /// Admittance blocks between the conductors of the two sides.
 struct TransformerPhaseAdmittance {
-  PhaseMatrix Yff{};
-  PhaseMatrix Yft{};
-  PhaseMatrix Ytf{};
-  PhaseMatrix Ytt{};
+  ConductorMatrix Yff{};
+  ConductorMatrix Yft{};
+  ConductorMatrix Ytf{};
+  ConductorMatrix Ytt{};
 };
 
 /// The blocks of a transformer at a step, by its winding connection; `tap_f` and `tap_t` are its virtual taps. A
