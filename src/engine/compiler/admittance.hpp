@@ -1,0 +1,56 @@
+#pragma once
+
+// Branch model: a series admittance ys between two halves ysh2 of the shunt admittance, behind an ideal transformer of
+// ratio m∠tau at the from end. The virtual taps vf and vt follow from the nominal voltages of the two buses.
+//
+//   ys  = 1 / (R + j X)          ysh2 = (G + j B) / 2          tap = m (cos tau + j sin tau)
+//   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt)
+//   ytf = -ys / (tap vt vf)             ytt = (ys + ysh2) / vt²
+
+#include "engine/compiler/branch_data.hpp"
+#include "engine/compiler/two_ports.hpp"
+
+namespace zelk {
+
+/// Ybus, the branch-end matrices (If = Yf V, It = Yt V) and the two-ports they are made of, all per unit.
+struct AdmittanceMatrices {
+  arma::sp_cx_mat Ybus;
+  arma::sp_cx_mat Yf;
+  arma::sp_cx_mat Yt;
+  arma::cx_vec Yshunt_bus;
+  arma::cx_vec ys;
+  arma::cx_vec ysh2;
+  arma::cx_vec yff;
+  arma::cx_vec yft;
+  arma::cx_vec ytf;
+  arma::cx_vec ytt;
+  arma::vec vtap_f;
+  arma::vec vtap_t;
+  arma::uvec F;  // `no_position`: the branch carries nothing
+  arma::uvec T;
+
+  // Where the two-port of each branch stands in the values of the matrices. `Yt` has the pattern of `Yf`.
+  arma::uvec yf_f_pos;
+  arma::uvec yf_t_pos;
+  arma::uvec ybus_ff_pos;
+  arma::uvec ybus_ft_pos;
+  arma::uvec ybus_tf_pos;
+  arma::uvec ybus_tt_pos;
+
+  AdmittanceMatrices() = default;
+  AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf, arma::sp_cx_mat Yt, arma::cx_vec Yshunt_bus,
+                     arma::cx_vec ys, arma::cx_vec ysh2, arma::vec vtap_f, arma::vec vtap_t, arma::cx_vec yff,
+                     arma::cx_vec yft, arma::cx_vec ytf, arma::cx_vec ytt, arma::uvec F, arma::uvec T);
+
+  /// Gives the branches `idx` new taps and patches the matrices in place: nothing is allocated.
+  void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
+};
+
+/// The matrices of the branches that are `conducting`, at the given taps.
+AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const Flags& conducting,
+                                       const arma::vec& tap_module, const arma::vec& tap_angle,
+                                       const arma::cx_vec& Yshunt_bus);
+
+arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches);
+
+}  // namespace zelk

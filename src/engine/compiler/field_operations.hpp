@@ -1,0 +1,156 @@
+#pragma once
+
+// What is done to a whole record by walking the list of its columns.
+
+#include <algorithm>
+#include <format>
+#include <stdexcept>
+#include <type_traits>
+
+#include "engine/compiler/fields.hpp"
+
+namespace zelk {
+
+/// Visits every column, those of the base record first.
+template <typename Record, typename Visit>
+void for_each_field(Visit&& visit) {
+  if constexpr (requires { typename Record::Base; }) for_each_field<typename Record::Base>(visit);
+  std::apply([&](const auto&... field) { (visit(field), ...); }, Record::fields());
+}
+
+template <typename Record>
+auto& element_count(Record& record) {
+  if constexpr (requires { record.nelm; }) {
+    return record.nelm;
+  } else {
+    return record.nbus;
+  }
+}
+
+template <typename T, typename First>
+void fill_column(arma::Col<T>& column, std::size_t n, First first) {
+  column.set_size(n);
+  column.fill(static_cast<T>(first));
+}
+template <typename T, typename First>
+void fill_column(std::vector<T>& column, std::size_t n, First first) {
+  if constexpr (std::is_enum_v<T>) {
+    column.assign(n, static_cast<T>(first));
+  } else {
+    column.assign(n, T{});
+  }
+}
+template <typename First>
+void fill_column(TextColumn& column, std::size_t n, First) {
+  column = TextColumn(n);
+}
+
+/// Gives the record's own columns `n` entries of their first value.
+template <typename Record>
+void fill_columns(Record& record, std::size_t n) {
+  const auto fill = [&]<typename F>(const F& field) {
+    auto& column = record.*field.column;
+    if constexpr (F::holds == Holds::Origins) {
+      column.set_size(n);
+      for (std::size_t i = 0; i < n; ++i) column[i] = i;
+    } else if constexpr (F::holds != Holds::PhaseValues) {
+      fill_column(column, n, field.first);
+    }
+  };
+  std::apply([&](const auto&... field) { (fill(field), ...); }, Record::fields());
+}
+
+template <typename Record>
+void fill_phase_columns(Record& record) {
+  const auto fill = [&]<typename F>(const F& field) {
+    if constexpr (F::holds == Holds::PhaseValues) {
+      auto& column = record.*field.column;
+      column.resize(record.nelm);
+      for (auto& entry : column) entry.zeros();
+    }
+  };
+  std::apply([&](const auto&... field) { (fill(field), ...); }, Record::fields());
+}
+
+template <typename T>
+arma::Col<T> select(const arma::Col<T>& column, const arma::uvec& elements) {
+  return column.elem(elements);
+}
+template <typename T>
+std::vector<T> select(const std::vector<T>& column, const arma::uvec& elements) {
+  std::vector<T> selection;
+  selection.reserve(elements.n_elem);
+  for (const auto i : elements) selection.push_back(column.at(i));
+  return selection;
+}
+inline TextColumn select(const TextColumn& column, const arma::uvec& elements) { return column.select(elements); }
+
+/// Replaces every position by `translate` of it; -1 stays.
+template <typename Translate>
+void translate_positions(arma::ivec& positions, Translate&& translate) {
+  for (auto& position : positions) {
+    if (position >= 0) position = translate(position);
+  }
+}
+
+/// The record of some elements, given ascending, in a circuit of `nbus` buses. `new_bus` gives the position there of a
+/// bus of this circuit, or -1.
+template <typename Record, typename NewBus>
+Record slice(const Record& record, const arma::uvec& elements, std::uint64_t nbus, NewBus&& new_bus) {
+  Record part;
+  part.nbus = nbus;
+  element_count(part) = elements.n_elem;
+  if (elements.empty()) return part;
+  const auto new_element = [&](arma::sword old) -> arma::sword {
+    const auto place = std::lower_bound(elements.begin(), elements.end(), static_cast<arma::uword>(old));
+    return place != elements.end() && *place == static_cast<arma::uword>(old) ? place - elements.begin() : -1;
+  };
+  for_each_field<Record>([&]<typename F>(const F& field) {
+    const auto& column = record.*field.column;
+    auto& selection = part.*field.column;
+    if constexpr (F::holds == Holds::Origins) {
+      selection = elements;
+    } else if constexpr (F::holds == Holds::PhaseValues) {
+      if (!column.empty()) selection = select(column, elements);
+    } else {
+      selection = select(column, elements);
+    }
+    if constexpr (F::holds == Holds::Buses) translate_positions(selection, new_bus);
+    if constexpr (F::holds == Holds::Elements) translate_positions(selection, new_element);
+  });
+  return part;
+}
+
+/// Lets every reference to a bus follow `bus_map`.
+template <typename Record>
+void remap_buses(Record& record, const std::vector<std::int64_t>& bus_map) {
+  for_each_field<Record>([&]<typename F>(const F& field) {
+    if constexpr (F::holds == Holds::Buses || F::holds == Holds::WholeCircuitBuses) {
+      translate_positions(record.*field.column, [&](arma::sword old) { return bus_map.at(old); });
+    }
+  });
+}
+
+/// Refuses a record whose columns differ in length or name buses that the circuit does not have. Python can assign any
+/// column; nothing below this check looks at lengths again.
+template <typename Record>
+void check_record(const Record& record, std::uint64_t nbus) {
+  const std::uint64_t n = element_count(record);
+  for_each_field<Record>([&]<typename F>(const F& field) {
+    const auto& column = record.*field.column;
+    if (column.size() != n && !(F::holds == Holds::PhaseValues && column.empty())) {
+      throw std::invalid_argument(
+          std::format("'{}' has {} entries for {} elements", field.name, std::size_t{column.size()}, n));
+    }
+    if constexpr (F::holds == Holds::Buses) {
+      for (const auto bus : column) {
+        if (bus < -1 || bus >= static_cast<arma::sword>(nbus)) {
+          throw std::out_of_range(
+              std::format("'{}' names bus {}, but the circuit has {} buses", field.name, bus, nbus));
+        }
+      }
+    }
+  });
+}
+
+}  // namespace zelk

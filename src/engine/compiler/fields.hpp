@@ -1,0 +1,54 @@
+#pragma once
+
+// A compiled record is a struct of columns, one entry an element. Each record lists its columns once, in `fields()`;
+// construction, cutting out an island, merging buses, the checks and the Python properties walk that list.
+
+#include <armadillo>
+#include <complex>
+#include <cstdint>
+#include <tuple>
+#include <vector>
+
+#include "engine/compiler/text_column.hpp"
+
+namespace zelk {
+
+using Flags = arma::Col<std::int32_t>;  // 0 or 1 each
+using Bits = std::vector<bool>;
+
+// Three-phase values of one element, in the order neutral, A, B, C.
+using PhaseVector = arma::cx_vec::fixed<4>;
+using PhaseMatrix = arma::cx_mat::fixed<4, 4>;
+
+/// What the entries of a column are, hence what becomes of them when a circuit is cut or its buses merge.
+enum class Holds {
+  Values,
+  Buses,              // positions of buses, -1: none
+  WholeCircuitBuses,  // the same, but an island keeps the positions of the circuit it was cut from
+  Elements,           // positions in this same record, -1: none
+  Origins,            // position of each element in the record that this one was cut from
+  BusTotals,          // sums over the devices of a bus: buses that merge add theirs
+  PhaseValues,        // three-phase data: no entries until `add_phases`
+};
+
+template <Holds what, typename Record, typename Column, typename First>
+struct Field {
+  static constexpr Holds holds = what;
+  Column Record::* column;
+  const char* name;
+  First first;  // what a new record holds in every entry
+  bool in_python = true;
+};
+
+template <Holds what = Holds::Values, typename Record, typename Column, typename First = int>
+constexpr Field<what, Record, Column, First> field(Column Record::* column, const char* name, First first = {}) {
+  return {column, name, first};
+}
+
+/// A column that Python does not see.
+template <Holds what = Holds::Values, typename Record, typename Column, typename First = int>
+constexpr Field<what, Record, Column, First> hidden(Column Record::* column, const char* name, First first = {}) {
+  return {column, name, first, false};
+}
+
+}  // namespace zelk

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+
+#include "engine/compiler/admittance.hpp"
+#include "engine/compiler/branch_data.hpp"
+#include "engine/compiler/bus_data.hpp"
+#include "engine/compiler/fluid_data.hpp"
+#include "engine/compiler/injection_data.hpp"
+#include "engine/compiler/reduced_matrices.hpp"
+#include "engine/compiler/simulation_indices.hpp"
+
+namespace zelk {
+
+class Contingency;
+class Logger;
+class RemedialAction;
+
+/// The record in which a device stands.
+enum class DeviceKindCode { Bus, Branch, Hvdc, Generator, Battery, Load, Shunt, Vsc, NotFound };
+
+struct DevicePosition {
+  std::int64_t position = 0;
+  DeviceKindCode kind = DeviceKindCode::NotFound;
+};
+
+/// How many elements of each kind a circuit has.
+struct CircuitSizes {
+  std::uint64_t nbus = 0;
+  std::uint64_t nbr = 0;
+  std::uint64_t nhvdc = 0;
+  std::uint64_t nvsc = 0;
+  std::uint64_t nload = 0;
+  std::uint64_t ngen = 0;
+  std::uint64_t nbatt = 0;
+  std::uint64_t nshunt = 0;
+  std::uint64_t n_fluid_node = 0;
+  std::uint64_t n_fluid_path = 0;
+  std::uint64_t n_fluid_turbine = 0;
+  std::uint64_t n_fluid_pump = 0;
+  std::uint64_t n_fluid_p2x = 0;
+};
+
+/// The grid at one time step, as arrays. Every study reads these and nothing else.
+///
+/// A reference to a bus or element is its position in the record, -1 for none. The records of an island say in
+/// `original_idx` where each of its elements stands in the circuit it was cut from; so results map back:
+/// `whole.elem(island.original_idx) = part`.
+struct NumericalCircuit {
+  double Sbase = 100.0;  // MVA
+  int t_idx = 0;
+  BusData bus_data;
+  ActiveBranchData active_branch_data;
+  PassiveBranchData passive_branch_data;
+  HvdcData hvdc_data;
+  VscData vsc_data;
+  GeneratorData generator_data;
+  BatteryData battery_data;
+  LoadData load_data;
+  ShuntData shunt_data;
+  FluidNodeData fluid_node_data;
+  FluidPathData fluid_path_data;
+  FluidTurbineData fluid_turbine_data;
+  FluidPumpData fluid_pump_data;
+  FluidP2xData fluid_p2x_data;
+  std::vector<std::int64_t> bus_map;  // the bus that stands for each one since `process_reducible_branches`
+  bool branches_reduced = false;
+
+  NumericalCircuit() = default;
+  explicit NumericalCircuit(const CircuitSizes& sizes, double Sbase = 100.0, int t_idx = 0);
+
+  // Devices by idtag. Copies of a circuit share the index; it is not renewed when the records change.
+  void build_idtag_index();
+  /// Builds the index when there is none yet.
+  DevicePosition find_device_by_idtag(const std::string& idtag);
+
+  // Per bus. Generation is positive; powers are in MW and MVAr, or per unit with `_pu`.
+  arma::cx_vec get_power_injections() const;
+  arma::cx_vec get_power_injections_pu() const;
+  arma::cx_vec get_current_injections() const;
+  arma::cx_vec get_current_injections_pu() const;
+  arma::cx_vec get_admittance_injections() const;
+  arma::cx_vec get_admittance_injections_pu() const;
+  arma::cx_vec get_yshunt_bus_pu() const;
+  /// (Qmax, Qmin) per unit: the sums over the devices that hold a voltage, ±1e20 where there is none.
+  std::pair<arma::vec, arma::vec> get_reactive_power_limits() const;
+
+  /// Uses the active power injections where no `P` is given.
+  SimulationIndices get_simulation_indices(const std::optional<arma::vec>& P = {}) const;
+
+  // Matrices of the branches that conduct.
+  /// 1 where a branch is in service between two different buses that are in service.
+  Flags get_conducting_branches() const;
+  ConnectivityMatrices get_connectivity_matrices() const;
+  AdmittanceMatrices get_admittance_matrices() const;
+  SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;
+  FastDecoupledAdmittanceMatrices get_fast_decoupled_admittances(
+      const std::optional<ConnectivityMatrices>& conn = {}) const;
+
+  /// Buses by buses: how many elements join two buses, and on the diagonal how many end at each.
+  arma::SpMat<std::int32_t> get_adjacency(bool consider_hvdc_as_island_links) const;
+
+  /// Buses joined by branches without impedance become one: the first of them. Gives the number of such branches.
+  int process_reducible_branches();
+
+  /// The circuit of these buses, in this order, with the elements in service between and at them.
+  NumericalCircuit get_island(const arma::uvec& bus_idx, Logger& logger) const;
+  /// One circuit for each set of connected buses.
+  std::vector<NumericalCircuit> split_into_islands(Logger& logger, bool ignore_single_node_islands,
+                                                   bool consider_hvdc_as_island_links) const;
+
+  /// Switches and scales devices, or takes that back. Gives the change of the power injected at each bus, in MW.
+  arma::vec set_contingencies_status(const std::vector<std::shared_ptr<Contingency>>& contingencies, bool revert);
+  arma::vec apply_contingencies(const std::vector<std::shared_ptr<Contingency>>& contingencies) {
+    return set_contingencies_status(contingencies, false);
+  }
+  void set_remedial_actions_status(const std::vector<std::shared_ptr<RemedialAction>>& remedial_actions, bool revert);
+
+  void clear_vm_control(std::size_t bus) { bus_data.is_vm_controlled.at(bus) = false; }
+
+ private:
+  using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
+  std::shared_ptr<const IdtagIndex> idtag_index_;
+};
+
+}  // namespace zelk

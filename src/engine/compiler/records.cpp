@@ -1,0 +1,171 @@
+#include <numbers>
+
+#include "engine/compiler/branch_data.hpp"
+#include "engine/compiler/bus_data.hpp"
+#include "engine/compiler/field_operations.hpp"
+#include "engine/compiler/fluid_data.hpp"
+#include "engine/compiler/injection_data.hpp"
+
+namespace zelk {
+
+BusData::BusData(std::uint64_t nbus) : nbus(nbus) { fill_columns(*this, nbus); }
+
+BranchParentData::BranchParentData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
+  fill_columns(*this, nelm);
+}
+
+PassiveBranchData::PassiveBranchData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(nelm, nbus) {
+  fill_columns(*this, nelm);
+}
+
+ActiveBranchData::ActiveBranchData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
+  fill_columns(*this, nelm);
+}
+
+HvdcData::HvdcData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(nelm, nbus) { fill_columns(*this, nelm); }
+
+VscData::VscData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(nelm, nbus) { fill_columns(*this, nelm); }
+
+GeneratorData::GeneratorData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
+  fill_columns(*this, nelm);
+}
+
+BatteryData::BatteryData(std::uint64_t nelm, std::uint64_t nbus) : GeneratorData(nelm, nbus) {
+  fill_columns(*this, nelm);
+}
+
+LoadData::LoadData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) { fill_columns(*this, nelm); }
+
+ShuntData::ShuntData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) { fill_columns(*this, nelm); }
+
+FluidNodeData::FluidNodeData(std::uint64_t nelm) : nelm(nelm) { fill_columns(*this, nelm); }
+
+FluidPathData::FluidPathData(std::uint64_t nelm) : nelm(nelm) { fill_columns(*this, nelm); }
+
+FluidInjectionData::FluidInjectionData(std::uint64_t nelm) : nelm(nelm) { fill_columns(*this, nelm); }
+
+// Branches
+
+void BranchParentData::set_bus_from_to(std::size_t k, std::int64_t f, std::int64_t t) {
+  const auto in_circuit = [&](std::int64_t bus) { return bus >= 0 && static_cast<std::uint64_t>(bus) < nbus; };
+  if (k >= nelm || !in_circuit(f) || !in_circuit(t)) throw std::out_of_range("SpMat::operator(): out of bounds");
+  F(k) = f;
+  T(k) = t;
+  original_idx(k) = k;
+}
+
+namespace {
+
+arma::SpMat<std::int32_t> incidence(const BranchParentData& branches, const arma::ivec& end) {
+  check_record<BranchParentData>(branches, branches.nbus);
+  const auto joins = [&](std::size_t k) {
+    return branches.F[k] >= 0 && branches.T[k] >= 0 && branches.F[k] != branches.T[k];
+  };
+  arma::uvec columns(branches.nbus + 1, arma::fill::zeros);
+  for (std::size_t k = 0; k < branches.nelm; ++k) columns[end[k] + 1] += joins(k) ? 1 : 0;
+  columns = arma::cumsum(columns);
+  arma::uvec rows(columns.back());
+  arma::uvec next = columns;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (joins(k)) rows[next[end[k]]++] = k;
+  }
+  return {rows, columns, Flags(rows.n_elem, arma::fill::ones), branches.nelm, branches.nbus, false};
+}
+
+}  // namespace
+
+arma::SpMat<std::int32_t> BranchParentData::C_branch_bus_f() const { return incidence(*this, F); }
+arma::SpMat<std::int32_t> BranchParentData::C_branch_bus_t() const { return incidence(*this, T); }
+
+arma::uvec BranchParentData::get_flagged_branch_indices() const { return arma::find(monitor_loading > 0); }
+
+void PassiveBranchData::add_phases() { fill_phase_columns(*this); }
+
+void PassiveBranchData::check_reducible(std::size_t k) {
+  if (R(k) == 0.0 && X(k) == 0.0) reducible.at(k) = true;
+}
+
+// Injections
+
+void LoadData::add_phases() { fill_phase_columns(*this); }
+void ShuntData::add_phases() { fill_phase_columns(*this); }
+
+void LoadData::scale_from_kilo(std::size_t k) {
+  for (auto* column : {&S, &I, &Y}) (*column)(k) /= 1000.0;
+  for_each_field<LoadData>([&]<typename F>(const F& field) {
+    if constexpr (F::holds == Holds::PhaseValues) {
+      auto& column = this->*field.column;
+      if (!column.empty()) column.at(k) /= 1000.0;
+    }
+  });
+}
+
+arma::cx_vec mask_by_active(const arma::cx_vec& values, const Flags& active) {
+  return values % arma::conv_to<arma::cx_vec>::from(active != 0);
+}
+
+arma::cx_vec accumulate_per_bus(std::size_t nbus, const arma::ivec& bus_idx, const arma::cx_vec& values) {
+  arma::cx_vec sums(nbus, arma::fill::zeros);
+  for (std::size_t i = 0; i < bus_idx.n_elem; ++i) {
+    if (bus_idx[i] >= 0) sums(bus_idx[i]) += values(i);
+  }
+  return sums;
+}
+
+arma::cx_vec GeneratorData::get_injections_per_bus() const {
+  return accumulate_per_bus(nbus, bus_idx, mask_by_active(arma::cx_vec(p, q), active));
+}
+
+arma::vec GeneratorData::get_p_per_bus() const { return arma::real(get_injections_per_bus()); }
+
+arma::cx_vec LoadData::get_injections_per_bus() const {
+  return accumulate_per_bus(nbus, bus_idx, mask_by_active(S, active));
+}
+arma::cx_vec LoadData::get_current_injections_per_bus() const {
+  return accumulate_per_bus(nbus, bus_idx, mask_by_active(I, active));
+}
+arma::cx_vec LoadData::get_admittance_injections_per_bus() const {
+  return accumulate_per_bus(nbus, bus_idx, mask_by_active(Y, active));
+}
+arma::cx_vec ShuntData::get_admittance_per_bus() const {
+  return accumulate_per_bus(nbus, bus_idx, mask_by_active(Y, active));
+}
+
+// HVDC lines. P enters at one end, and what is left after the losses r I² leaves at the other.
+
+HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va, double Sbase) {
+  constexpr double degrees = 180.0 / std::numbers::pi;
+  const std::size_t n = hvdc.nelm;
+  HvdcInjections result{arma::zeros(hvdc.nbus), arma::zeros(n), arma::zeros(n), arma::zeros(n), arma::zeros(n)};
+  for (std::size_t i = 0; i < n; ++i) {
+    if (hvdc.active(i) == 0) continue;
+    const auto f = hvdc.F(i);
+    const auto t = hvdc.T(i);
+    double P = hvdc.Pset(i);
+    if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
+      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) * degrees;
+      P = std::max(-hvdc.rates(i), std::min(P, hvdc.rates(i)));
+      ++result.n_free;
+    }
+    if (P > 0.0) {
+      const double I = P / (hvdc.Vnf(i) * hvdc.Vset_f(i));
+      result.losses[i] = hvdc.r(i) * I * I;
+      result.Pf[i] = -P;
+      result.Pt[i] = P - result.losses[i];
+    } else if (P < 0.0) {
+      const double I = P / (hvdc.Vnt(i) * hvdc.Vset_t(i));
+      result.losses[i] = hvdc.r(i) * I * I;
+      result.Pf[i] = -P - result.losses[i];
+      result.Pt[i] = P;
+    }
+    result.loading[i] = result.Pf[i] / (hvdc.rates(i) + 1e-20);
+    result.Pbus(f) += result.Pf[i] / Sbase;
+    result.Pbus(t) += result.Pt[i] / Sbase;
+  }
+  result.Pf /= Sbase;
+  result.Pt /= Sbase;
+  result.losses /= Sbase;
+  return result;
+}
+
+}  // namespace zelk
