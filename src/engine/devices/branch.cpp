@@ -29,9 +29,9 @@ BranchParent::BranchParent(BranchArgs a)
       contingency_factor(a.nt, a.contingency_factor),
       protection_rating_factor(a.nt, a.protection_rating_factor),
       monitor_loading(a.nt, a.monitor_loading),
-      contingency_enabled(a.nt, true),
+      contingency_enabled(a.nt, a.contingency_enabled),
       cost(a.nt, a.cost),
-      design_rate(a.nt, a.rate),
+      design_rate(a.nt, a.design_rate > 0.0 ? a.design_rate : a.rate),
       rate_(a.nt, a.rate) {
   require_positive(a.rate, "Rate must be positive at ", name);
   require_positive(a.contingency_factor, "Contingency factor must be positive at ", name);

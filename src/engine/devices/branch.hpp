@@ -29,6 +29,8 @@ struct BranchArgs {
   double opex = 0.0;
   double cost = 100.0;
   DeviceType device_type = DeviceType::BranchDevice;
+  double design_rate = 0.0;  // 0: the rate
+  bool contingency_enabled = true;
 };
 
 /// The base's share of a branch class's arguments: those of the same names.
@@ -44,16 +46,19 @@ BranchArgs branch_args(const Args& a, DeviceType device_type) {
                   .rate = a.rate,
                   .contingency_factor = a.contingency_factor,
                   .protection_rating_factor = a.protection_rating_factor,
-                  .monitor_loading = a.monitor_loading,
                   .mttf = a.mttf,
                   .mttr = a.mttr,
                   .build_status = a.build_status,
                   .capex = a.capex,
                   .opex = a.opex,
                   .device_type = device_type};
+  if constexpr (requires { a.monitor_loading; }) base.monitor_loading = a.monitor_loading;
+  if constexpr (requires { a.overload_cost; }) base.cost = a.overload_cost;
   if constexpr (requires { a.cost; }) base.cost = a.cost;
   if constexpr (requires { a.Cost; }) base.cost = a.Cost;
   if constexpr (requires { a.reducible; }) base.reducible = a.reducible;
+  if constexpr (requires { a.design_rate; }) base.design_rate = a.design_rate;
+  if constexpr (requires { a.contingency_enabled; }) base.contingency_enabled = a.contingency_enabled;
   return base;
 }
 
@@ -98,5 +103,11 @@ class BranchParent : public PhysicalDevice {
  private:
   Profile<double> rate_;
 };
+
+/// Resistance of a line, transformer or reactance at the operating temperature of a step.
+template <typename Branch>
+double resistance_at_step(const Branch& branch, std::size_t t_idx) {
+  return branch.R * (1.0 + branch.alpha * (branch.temp_oper.get(t_idx) - branch.temp_base));
+}
 
 }  // namespace zelk

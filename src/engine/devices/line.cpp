@@ -52,10 +52,7 @@ Line::Line(LineArgs a)
       sequence_template(std::move(a.sequence_template)),
       template_(std::move(a.template_)),
       locations(std::make_shared<LineLocations>()),
-      circuit_idx(a.circuit_idx) {
-  if (a.design_rate > 0.0) design_rate.fill(a.design_rate);
-  contingency_enabled.fill(a.contingency_enabled);
-}
+      circuit_idx(a.circuit_idx) {}
 
 PhaseAdmittance Line::ys_abc() const {
   constexpr double not_given = 1e-12;

@@ -179,8 +179,7 @@ struct BranchImpedance {
 };
 
 /// From the short-circuit test (Pcu in kW, Vsc in percent) and the open-circuit test (Pfe in kW, I0 in percent) of a
-/// transformer rated Sn MVA at Vtr1 / Vtr2 kV, between buses of Vbus1 / Vbus2 kV. Without a rating all is 0.
-BranchImpedance nameplate_to_impedance(double Vbus1, double Vbus2, double Sn, double Vtr1, double Vtr2, double Pcu,
-                                       double Pfe, double I0, double Vsc, double Sbase);
+/// transformer rated Sn MVA. Without a rating all is 0.
+BranchImpedance nameplate_to_impedance(double Sn, double Pcu, double Pfe, double I0, double Vsc, double Sbase);
 
 }  // namespace zelk

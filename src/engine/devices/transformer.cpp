@@ -1,0 +1,87 @@
+#include "engine/devices/transformer.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zelk {
+
+template <typename Args>
+Transformer2W::Transformer2W(const Args& a, DeviceType device_type)
+    : ControllableBranchParent(a, device_type),
+      HV(a.HV),
+      LV(a.LV),
+      nominal_power(a.nominal_power),
+      copper_losses(a.copper_losses),
+      iron_losses(a.iron_losses),
+      no_load_current(a.no_load_current),
+      short_circuit_voltage(a.short_circuit_voltage) {
+  set_conn(a.conn);
+}
+
+Transformer2W::Transformer2W(const Transformer2WArgs& a) : Transformer2W(a, DeviceType::Transformer2WDevice) {
+  template_ = a.template_;
+}
+
+Winding::Winding(const WindingArgs& a) : Transformer2W(a, DeviceType::WindingDevice) {}
+
+void Transformer2W::set_conn(WindingsConnection conn) {
+  using enum WindingType;
+  conn_ = conn;
+  switch (conn) {
+    case WindingsConnection::GS:
+      conn_f = GroundedStar, conn_t = NeutralStar;
+      break;
+    case WindingsConnection::GD:
+      conn_f = GroundedStar, conn_t = Delta;
+      break;
+    case WindingsConnection::SS:
+      conn_f = NeutralStar, conn_t = NeutralStar;
+      break;
+    case WindingsConnection::SD:
+      conn_f = NeutralStar, conn_t = Delta;
+      break;
+    case WindingsConnection::DD:
+      conn_f = Delta, conn_t = Delta;
+      break;
+    default:
+      conn_f = GroundedStar, conn_t = GroundedStar;
+  }
+}
+
+void Transformer2W::set_hv_and_lv(double HV_val, double LV_val) {
+  const bool connected = bus_from && bus_to;
+  const auto [low, high] = connected ? std::minmax({bus_from->Vnom, bus_to->Vnom}) : std::pair(1.0, 1.0);
+  HV = HV_val == 0.0 ? high : HV_val;
+  LV = LV_val == 0.0 ? low : LV_val;
+}
+
+std::pair<double, double> Transformer2W::get_from_to_nominal_voltages() const {
+  const bool hv_is_from = !bus_from || !bus_to || std::abs(HV - bus_to->Vnom) > std::abs(HV - bus_from->Vnom);
+  return hv_is_from ? std::pair(HV, LV) : std::pair(LV, HV);
+}
+
+std::pair<double, double> Transformer2W::get_virtual_taps() const {
+  if (!bus_from || !bus_to) return {1.0, 1.0};
+  const auto tap = [](double rated, double nominal) { return nominal > 0.0 && rated != 0.0 ? rated / nominal : 1.0; };
+  const auto [rated_from, rated_to] = get_from_to_nominal_voltages();
+  return {tap(rated_from, bus_from->Vnom), tap(rated_to, bus_to->Vnom)};
+}
+
+BranchImpedance nameplate_to_impedance(double Sn, double Pcu, double Pfe, double I0, double Vsc, double Sbase) {
+  if (Sn <= 0.0) return {};
+  // Short circuit, on the transformer's own rating: z = Vsc / 100, r = Pcu / Sn, x = sqrt(z² - r²)
+  const double z = Vsc / 100.0;
+  const double r = Pcu / 1000.0 / Sn;
+  const double x = z > r ? std::sqrt(z * z - r * r) : 0.0;
+  BranchImpedance impedance{.R = r * Sbase / Sn, .X = x * Sbase / Sn};
+  if (Pfe > 0.0 && I0 > 0.0) {
+    // Open circuit: g = Pfe / Sbase, y = I0 / 100 Sn / Sbase, b = -sqrt(y² - g²)
+    const double g = Pfe / 1000.0 / Sbase;
+    const double y = I0 / 100.0 * Sn / Sbase;
+    impedance.G = g;
+    impedance.B = y > g ? -std::sqrt(y * y - g * g) : 0.0;
+  }
+  return impedance;
+}
+
+}  // namespace zelk
