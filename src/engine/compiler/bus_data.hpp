@@ -40,6 +40,8 @@ struct BusData {
   /// Refuses a position beyond the end with std::out_of_range.
   std::string get_name(std::size_t i) const { return names[i]; }
   void set_va_controlled(std::size_t i, bool flag) { is_va_controlled.at(i) = flag; }
+  /// Gives bus i a type and the control flags that go with it. On a DC bus the angle is what stands still.
+  void set_type(std::size_t i, BusMode type);
 
   static constexpr auto fields() {
     using B = BusData;

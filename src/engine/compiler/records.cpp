@@ -10,6 +10,17 @@ namespace zelk {
 
 BusData::BusData(std::uint64_t nbus) : nbus(nbus) { fill_columns(*this, nbus); }
 
+void BusData::set_type(std::size_t i, BusMode type) {
+  const bool dc = is_dc(i) != 0;
+  const bool slack = type == BusMode::Slack;
+  const bool keeps_q = type == BusMode::PQ || type == BusMode::PQV;
+  bus_types.at(i) = type;
+  is_p_controlled.at(i) = !slack;
+  is_q_controlled.at(i) = keeps_q && !dc;
+  is_va_controlled.at(i) = slack || dc;
+  is_vm_controlled.at(i) = slack || type == BusMode::PV || type == BusMode::PQV;
+}
+
 BranchParentData::BranchParentData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
   fill_columns(*this, nelm);
 }
