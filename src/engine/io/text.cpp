@@ -1,0 +1,48 @@
+#include "engine/io/text.hpp"
+
+#include <charconv>
+#include <fstream>
+#include <limits>
+#include <sstream>
+
+namespace zelk {
+
+std::optional<std::string> read_text_file(const std::string& file_name) {
+  std::ifstream file(file_name, std::ios::binary);
+  if (!file) return std::nullopt;
+  std::ostringstream bytes;
+  if (file.peek() != std::ifstream::traits_type::eof()) bytes << file.rdbuf();
+  if (file.bad() || bytes.bad()) return std::nullopt;  // a folder, for one
+  return std::move(bytes).str();
+}
+
+std::string_view trim(std::string_view text) {
+  while (!text.empty() && is_space(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_space(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+std::string_view take_until(std::string_view& text, std::string_view separator) {
+  const std::size_t end = text.find(separator);
+  const std::string_view front = text.substr(0, end);
+  text = end == std::string_view::npos ? std::string_view{} : text.substr(end + separator.size());
+  return front;
+}
+
+std::optional<double> take_number(std::string_view& text) {
+  std::string_view digits = text;
+  if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
+  double value = 0.0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+  if (error == std::errc::invalid_argument) return std::nullopt;
+  if (error == std::errc::result_out_of_range) {
+    // The stream tells too large from too small.
+    std::istringstream stream{std::string(digits.data(), end)};
+    stream.imbue(std::locale::classic());
+    stream >> value;
+  }
+  text.remove_prefix(static_cast<std::size_t>(end - text.data()));
+  return value;
+}
+
+}  // namespace zelk
