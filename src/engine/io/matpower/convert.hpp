@@ -24,8 +24,7 @@ void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, con
 /// Converters between the DC and the AC buses.
 void convert_matpower_converters(MultiCircuit& grid, const MatpowerCase& data, const BusMap& buses,
                                  const BusMap& dc_buses, Logger& logger);
-void convert_matpower_dc_branches(MultiCircuit& grid, const MatpowerCase& data, const BusMap& dc_buses,
-                                  Logger& logger);
+void convert_matpower_dc_branches(MultiCircuit& grid, const MatpowerCase& data, const BusMap& dc_buses, Logger& logger);
 
 /// All of these steps.
 MultiCircuit convert_matpower_case(const MatpowerCase& data, std::string name, Logger& logger);

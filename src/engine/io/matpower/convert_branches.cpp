@@ -221,8 +221,7 @@ void replace_dc_lines(MultiCircuit& grid, Logger& logger) {
 
 void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, const BusMap& buses, Logger& logger) {
   for (const MatpowerBranch& row : data.branches) {
-    std::optional<Connection> ends =
-        connect(row.f_bus, buses, row.t_bus, buses, "Branch bus is missing", logger);
+    std::optional<Connection> ends = connect(row.f_bus, buses, row.t_bus, buses, "Branch bus is missing", logger);
     if (!ends) continue;
     ends->active = row.status != 0;
     if (row.extended && row.converter > 0.0) {
@@ -255,22 +254,21 @@ void convert_matpower_converters(MultiCircuit& grid, const MatpowerCase& data, c
     const double Ib = row.basekVac != 0.0 ? S / (row.basekVac * std::numbers::sqrt3) : 0.0;
     const bool holds_dc_voltage = row.type_dc == 2;
     const bool holds_ac_voltage = row.type_ac == 2;
-    grid.add_vsc(std::make_shared<Vsc>(
-        VscArgs{.nt = grid.nt,
-                .bus_from = ends->from,
-                .bus_to = ends->to,
-                .name = ends->name,
-                .code = ends->name,
-                .active = ends->active,
-                .rate = ends->rate,
-                .kdp = row.droop,
-                .alpha1 = row.LossA / S,
-                .alpha2 = row.LossB * Ib / S,
-                .alpha3 = (row.P_g > 0.0 ? row.LossCrec : row.LossCinv) * Ib * Ib / S,
-                .control1 = holds_dc_voltage ? Vm_dc : P_ac,
-                .control2 = holds_ac_voltage ? Vm_ac : Q_ac,
-                .control1_val = holds_dc_voltage ? row.Vtar : -row.P_g,
-                .control2_val = holds_ac_voltage ? row.Vtar : -row.Q_g}));
+    grid.add_vsc(std::make_shared<Vsc>(VscArgs{.nt = grid.nt,
+                                               .bus_from = ends->from,
+                                               .bus_to = ends->to,
+                                               .name = ends->name,
+                                               .code = ends->name,
+                                               .active = ends->active,
+                                               .rate = ends->rate,
+                                               .kdp = row.droop,
+                                               .alpha1 = row.LossA / S,
+                                               .alpha2 = row.LossB * Ib / S,
+                                               .alpha3 = (row.P_g > 0.0 ? row.LossCrec : row.LossCinv) * Ib * Ib / S,
+                                               .control1 = holds_dc_voltage ? Vm_dc : P_ac,
+                                               .control2 = holds_ac_voltage ? Vm_ac : Q_ac,
+                                               .control1_val = holds_dc_voltage ? row.Vtar : -row.P_g,
+                                               .control2_val = holds_ac_voltage ? row.Vtar : -row.Q_g}));
     logger.add_info("Branch as converter", ends->name);
   }
 }

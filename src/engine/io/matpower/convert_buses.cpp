@@ -62,8 +62,8 @@ BusMap convert_matpower_buses(MultiCircuit& grid, const MatpowerCase& data, cons
     buses.emplace(row.bus_i, bus);
     grid.add_bus(bus);
     if (row.Pd != 0.0 || row.Qd != 0.0) {
-      grid.add_load(std::make_shared<Load>(LoadArgs{
-          .nt = grid.nt, .bus = bus, .name = "Load@" + bus->name, .code = number, .P = row.Pd, .Q = row.Qd}));
+      grid.add_load(std::make_shared<Load>(
+          LoadArgs{.nt = grid.nt, .bus = bus, .name = "Load@" + bus->name, .code = number, .P = row.Pd, .Q = row.Qd}));
     }
     if (row.Gs != 0.0 || row.Bs != 0.0) {
       grid.add_shunt(std::make_shared<Shunt>(ShuntArgs{
@@ -105,23 +105,24 @@ void convert_matpower_generators(MultiCircuit& grid, const MatpowerCase& data, c
       logger.add_error("Generator bus is missing", number);
       continue;
     }
-    grid.add_generator(std::make_shared<Generator>(GeneratorArgs{.nt = grid.nt,
-                                                                 .bus = bus->second,
-                                                                 .name = row.name.empty() ? "gen" : row.name,
-                                                                 .code = number,
-                                                                 .P = row.Pg,
-                                                                 .Q = row.Qg,
-                                                                 .vset = row.Vg,
-                                                                 .Qmin = row.Qmin,
-                                                                 .Qmax = row.Qmax,
-                                                                 .Snom = std::max(std::abs(row.Pmax), std::abs(row.Qmax)),
-                                                                 .active = row.status != 0,
-                                                                 .Pmin = row.Pmin,
-                                                                 .Pmax = row.Pmax,
-                                                                 .Cost = row.cost_c1,
-                                                                 .Cost2 = row.cost_c2,
-                                                                 .Cost0 = row.cost_c0,
-                                                                 .Sbase = row.mBase}));
+    grid.add_generator(
+        std::make_shared<Generator>(GeneratorArgs{.nt = grid.nt,
+                                                  .bus = bus->second,
+                                                  .name = row.name.empty() ? "gen" : row.name,
+                                                  .code = number,
+                                                  .P = row.Pg,
+                                                  .Q = row.Qg,
+                                                  .vset = row.Vg,
+                                                  .Qmin = row.Qmin,
+                                                  .Qmax = row.Qmax,
+                                                  .Snom = std::max(std::abs(row.Pmax), std::abs(row.Qmax)),
+                                                  .active = row.status != 0,
+                                                  .Pmin = row.Pmin,
+                                                  .Pmax = row.Pmax,
+                                                  .Cost = row.cost_c1,
+                                                  .Cost2 = row.cost_c2,
+                                                  .Cost0 = row.cost_c0,
+                                                  .Sbase = row.mBase}));
   }
 }
 
