@@ -180,7 +180,7 @@ TEST_CASE("buses come with their areas, loads, shunts and generators") {
     mpc.gen = [
       7  60 10 250 -300 1.03 120 1 250 20
       99  0  0   0    0 1    100 1   0  0
-      8   0  0  10 -300 1    100 0 250  0 ];
+      8   0  0 -300 -400 1   100 0 250  0 ];
     mpc.gencost = [2 0 0 3 0.11 5 150];)",
                                     logger);
   CHECK(grid.name == "case.m");

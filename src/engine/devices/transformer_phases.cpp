@@ -33,8 +33,8 @@ constexpr double root = std::numbers::inv_sqrt3;
 constexpr Pattern star_to_delta{{{root, -root, 0.0}, {0.0, root, -root}, {-root, 0.0, root}}};
 constexpr Pattern delta_to_star{{{root, 0.0, -root}, {-root, root, 0.0}, {0.0, -root, root}}};
 
-PhaseMatrix spread(const Pattern& pattern, Complex y) {
-  PhaseMatrix matrix{};
+ConductorMatrix spread(const Pattern& pattern, Complex y) {
+  ConductorMatrix matrix{};
   for (int i = 0; i < 3; ++i) {
     for (int k = 0; k < 3; ++k) matrix[i + 1][k + 1] = pattern[i][k] * y;
   }
