@@ -132,12 +132,16 @@ TEST_CASE("units that the file's own program would convert are converted") {
       "mpc.baseMVA = 100 % MVA\nmpc.bus = [1 3 1500 300 0 0 1 1 0 230 1 1.1 0.9];\n"
       "mpc.branch = [1 1 529 1058" +
       zeros(9) + "];\n";
-  const MatpowerCase data = parse(tables + "% from Ohms to p.u.\n% from kW to MW");
+  const MatpowerCase data =
+      parse(tables + "% from Ohms to p.u.\nmpc.branch(:, 3) = mpc.branch(:, 3) / Z;\n% from kW to MW");
   CHECK(data.branches.at(0).r == 1.0);
   CHECK(data.branches.at(0).x == 2.0);
   CHECK(data.buses.at(0).Pd == 1.5);
   CHECK(data.buses.at(0).Qd == 0.3);
   CHECK(log_of(data.logger, LogSeverity::Warning) == Texts{"Converted Ohms to p.u.|", "Converted kW to MW|"});
+
+  CHECK(log_of(parse(tables + "mpc.bus(1, 3) = 5;").logger, LogSeverity::Warning) ==
+        Texts{"A change of single values is not carried out|bus(1, 3)"});
 }
 
 TEST_CASE("the base power is a number") {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <span>
 #include <stdexcept>
@@ -167,40 +168,46 @@ std::string_view text_in_brackets(std::string_view text, char open, char close, 
   return {};
 }
 
-std::string row_name(const std::string& key, std::size_t row) { return key + " row " + std::to_string(row + 1); }
-
-/// The numbers of one row. It ends at the first text that is no number.
-std::vector<double> parse_row(std::string_view text, const std::string& key, std::size_t row, Logger& logger) {
+/// One row of a table. It is used again for the next one.
+struct Row {
+  std::string_view table;
+  std::size_t number = 1;
   std::vector<double> cells;
+
+  std::string name() const { return std::string(table) + " row " + std::to_string(number); }
+};
+
+/// Takes the numbers of a text. The row ends at the first thing that is none.
+void parse_row(Row& row, std::string_view text, Logger& logger) {
   const auto is_blank = [](char c) { return is_space(c) || c == ','; };
+  row.cells.clear();
   while (true) {
     while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
-    if (text.empty()) return cells;
-    const std::string_view before = text;
+    if (text.empty()) return;
+    const std::string_view cell = text;
     const std::optional<double> value = take_number(text);
     if (!value || (!text.empty() && !is_blank(text.front()))) {
-      const auto end = std::ranges::find_if(before, is_blank);
-      logger.add_error("Not a number: the row ends here", row_name(key, row),
-                       valid_utf8(std::string(before.begin(), end)));
-      return cells;
+      logger.add_error("Not a number: the row ends here", row.name(),
+                       valid_utf8(std::string(cell.begin(), std::ranges::find_if(cell, is_blank))));
+      return;
     }
-    if (cells.empty()) cells.reserve(24);
-    cells.push_back(*value);
+    row.cells.push_back(*value);
   }
 }
 
-using Rows = std::vector<std::vector<double>>;
-
-/// Rows end at semicolons and at line ends; those without a number are none.
-Rows parse_matrix_block(std::string_view block, const std::string& key, Logger& logger) {
-  Rows rows;
+/// Hands out the rows of a table. They end at semicolons and at line ends; those without a number are none.
+void parse_matrix_block(std::string_view block, const std::string& key, Logger& logger,
+                        const std::function<void(const Row&)>& use) {
+  Row row{.table = key};
   while (!block.empty()) {
     const std::size_t end = block.find_first_of(";\n");
-    std::vector<double> row = parse_row(block.substr(0, end), key, rows.size(), logger);
-    if (!row.empty()) rows.push_back(std::move(row));
+    parse_row(row, block.substr(0, end), logger);
+    if (!row.cells.empty()) {
+      use(row);
+      ++row.number;
+    }
     block = end == std::string_view::npos ? std::string_view{} : block.substr(end + 1);
   }
-  return rows;
 }
 
 /// The texts of a list: quoted ones, which may be empty, and others up to the next separator.
@@ -238,53 +245,43 @@ std::int32_t to_integer(double value) {
 }
 
 template <typename Record>
-Record parse_record(const std::vector<double>& row, std::size_t width, const std::string& name, Logger& logger) {
-  Record record;
+void append_record(std::vector<Record>& records, const Row& row, Logger& logger) {
+  constexpr std::span fields = Columns<Record>::fields;
+  constexpr std::span widths = Columns<Record>::widths;
+  static_assert(widths.back() == fields.size());
+  std::size_t width = 0;
+  for (const std::size_t candidate : widths) {
+    if (row.cells.size() >= candidate) width = candidate;
+  }
+  if constexpr (std::same_as<Record, MatpowerBranch>) {
+    if (row.cells.size() > widths.back()) width = widths[1];  // another extension of the format
+  }
+  if (width == 0) {
+    logger.add_error("The row is too short and is not read", row.name(), std::to_string(row.cells.size()),
+                     std::to_string(widths.front()));
+  }
+
+  Record& record = records.emplace_back();
   for (std::size_t i = 0; i < width; ++i) {
-    const Field<Record>& field = Columns<Record>::fields[i];
-    if (const auto* real = std::get_if<double Record::*>(&field)) {
-      record.** real = row[i];
-    } else if (const auto* integer = std::get_if<std::int32_t Record::*>(&field)) {
-      record.** integer = to_integer(row[i]);
+    if (const auto* real = std::get_if<double Record::*>(&fields[i])) {
+      record.** real = row.cells[i];
+    } else if (const auto* integer = std::get_if<std::int32_t Record::*>(&fields[i])) {
+      record.** integer = to_integer(row.cells[i]);
       if (record.**integer == std::numeric_limits<std::int32_t>::min()) {
-        logger.add_error("Not an integer of 32 bits", name, std::to_string(row[i]));
+        logger.add_error("Not an integer of 32 bits", row.name(), std::to_string(row.cells[i]));
       }
     }
   }
-  return record;
-}
-
-template <typename Record>
-void append_records(std::vector<Record>& records, const Rows& rows, const std::string& key, Logger& logger) {
-  constexpr std::span widths = Columns<Record>::widths;
-  static_assert(widths.back() == std::size(Columns<Record>::fields));
-  records.reserve(records.size() + rows.size());
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    std::size_t width = 0;
-    for (const std::size_t candidate : widths) {
-      if (rows[i].size() >= candidate) width = candidate;
-    }
-    if constexpr (std::same_as<Record, MatpowerBranch>) {
-      if (width == widths.back() && rows[i].size() > width) width = widths[1];  // another extension of the format
-    }
-    if (width == 0) {
-      logger.add_error("The row is too short and is not read", row_name(key, i), std::to_string(rows[i].size()),
-                       std::to_string(widths.front()));
-    }
-    records.push_back(parse_record<Record>(rows[i], width, row_name(key, i), logger));
-    if constexpr (std::same_as<Record, MatpowerBus>) {
-      if (width > 0) records.back().name = std::to_string(records.back().bus_i);
-    }
-    if constexpr (std::same_as<Record, MatpowerBranch>) records.back().extended = width == widths.back();
-  }
+  if constexpr (std::same_as<Record, MatpowerBus>) record.name = width > 0 ? std::to_string(record.bus_i) : "";
+  if constexpr (std::same_as<Record, MatpowerBranch>) record.extended = width == widths.back();
 }
 
 /// A polynomial lists its coefficients from the highest power down to the constant.
-void apply_polynomial_cost(MatpowerGenerator& generator, std::span<const double> coefficients, const std::string& row,
+void apply_polynomial_cost(MatpowerGenerator& generator, std::span<const double> coefficients, const Row& row,
                            Logger& logger) {
   const std::size_t n = coefficients.size();
   if (n == 0) {
-    logger.add_warning("No curve points declared", generator.name, "", "", "", "", row);
+    logger.add_warning("No curve points declared", generator.name, "", "", "", "", row.name());
     return;
   }
   generator.cost_c0 = coefficients[n - 1];
@@ -292,31 +289,27 @@ void apply_polynomial_cost(MatpowerGenerator& generator, std::span<const double>
   if (n > 2) generator.cost_c2 = coefficients[n - 3];
   if (n > 3 && std::ranges::any_of(coefficients.first(n - 3), [](double c) { return c != 0.0; })) {
     logger.add_warning("Generator cost terms above the quadratic one are left out", generator.name, "", "", "", "",
-                       row);
+                       row.name());
   }
 }
 
-void apply_costs(std::vector<MatpowerGenerator>& generators, const Rows& rows, const std::string& key, Logger& logger) {
-  for (std::size_t i = 0; i < std::min(rows.size(), generators.size()); ++i) {
-    MatpowerGenerator& generator = generators[i];
-    const std::span<const double> row = rows[i];
-    const std::string name = row_name(key, i);
-    if (row.size() < 4) {
-      logger.add_warning("Invalid generator cost row", generator.name, "", "", "", "", name);
-      continue;
-    }
-    const std::int32_t model = to_integer(row[0]);
-    generator.startup = row[1];
-    generator.shutdown = row[2];
-    if (model == 2) {
-      const auto declared = static_cast<std::size_t>(std::max(to_integer(row[3]), 0));
-      apply_polynomial_cost(generator, row.subspan(4, std::min(declared, row.size() - 4)), name, logger);
-    } else if (model == 1) {
-      logger.add_warning("Piecewise linear generator costs are not converted to quadratic form", generator.name, "", "",
-                         "", "", name);
-    } else {
-      logger.add_warning("Unsupported curve model", generator.name, std::to_string(model), "", "", "", name);
-    }
+void apply_cost(MatpowerGenerator& generator, const Row& row, Logger& logger) {
+  const std::span<const double> cells = row.cells;
+  if (cells.size() < 4) {
+    logger.add_warning("Invalid generator cost row", generator.name, "", "", "", "", row.name());
+    return;
+  }
+  const std::int32_t model = to_integer(cells[0]);
+  generator.startup = cells[1];
+  generator.shutdown = cells[2];
+  if (model == 2) {
+    const auto declared = static_cast<std::size_t>(std::max(to_integer(cells[3]), 0));
+    apply_polynomial_cost(generator, cells.subspan(4, std::min(declared, cells.size() - 4)), row, logger);
+  } else if (model == 1) {
+    logger.add_warning("Piecewise linear generator costs are not converted to quadratic form", generator.name, "", "",
+                       "", "", row.name());
+  } else {
+    logger.add_warning("Unsupported curve model", generator.name, std::to_string(model), "", "", "", row.name());
   }
 }
 
@@ -332,26 +325,32 @@ double parse_base_mva(std::string_view text, double current, Logger& logger) {
 
 /// Takes over one assignment. True when it held the bus table.
 bool read_assignment(MatpowerCase& data, const std::string& key, std::string_view value) {
-  const auto rows = [&] {
-    return parse_matrix_block(text_in_brackets(value, '[', ']', key, data.logger), key, data.logger);
+  Logger& logger = data.logger;
+  const auto for_each_row = [&](const std::function<void(const Row&)>& use) {
+    parse_matrix_block(text_in_brackets(value, '[', ']', key, logger), key, logger, use);
   };
-  const auto append = [&](auto& records) { append_records(records, rows(), key, data.logger); };
+  const auto append = [&](auto& records) {
+    for_each_row([&](const Row& row) { append_record(records, row, logger); });
+  };
   if (key == "baseMVA") {
-    data.base_mva = parse_base_mva(value, data.base_mva, data.logger);
+    data.base_mva = parse_base_mva(value, data.base_mva, logger);
   } else if (key == "areas") {
     append(data.areas);
   } else if (key == "bus") {
     append(data.buses);
     return true;
   } else if (key == "bus_name") {
-    const std::vector<std::string> names = parse_cell_texts(text_in_brackets(value, '{', '}', key, data.logger));
+    const std::vector<std::string> names = parse_cell_texts(text_in_brackets(value, '{', '}', key, logger));
     for (std::size_t i = 0; i < std::min(names.size(), data.buses.size()); ++i) {
       if (!names[i].empty()) data.buses[i].name = names[i];
     }
   } else if (key == "gen") {
     append(data.generators);
   } else if (key == "gencost") {
-    apply_costs(data.generators, rows(), key, data.logger);
+    // Rows beyond the generators hold the costs of reactive power.
+    for_each_row([&](const Row& row) {
+      if (row.number <= data.generators.size()) apply_cost(data.generators[row.number - 1], row, logger);
+    });
   } else if (key == "branch") {
     append(data.branches);
   } else if (key == "dcbus" || key == "busdc") {
@@ -361,14 +360,17 @@ bool read_assignment(MatpowerCase& data, const std::string& key, std::string_vie
   } else if (key == "dcbranch" || key == "branchdc") {
     append(data.dc_branches);
   } else if (key == "dcline") {
-    data.logger.add_warning("The table of DC lines is not read", key);
+    logger.add_warning("The table of DC lines is not read", key);
   }
   return false;
 }
 
-/// Some cases end in program lines that bring ohms and kW to the units of the format. Their comments tell which.
+// Some cases end in program lines that bring ohms and kW to the units of the format. Their comments tell which.
+constexpr std::string_view converts_ohms = "Ohms to p.u.";
+constexpr std::string_view converts_kilowatts = "kW to MW";
+
 void convert_units(MatpowerCase& data, std::string_view text) {
-  if (text.contains("Ohms to p.u.") && !data.buses.empty()) {
+  if (text.contains(converts_ohms) && !data.buses.empty()) {
     const double S = 1e6 * data.base_mva;
     const double V = 1e3 * data.buses.front().baseKV;
     const double Z = V * V / S;
@@ -380,7 +382,7 @@ void convert_units(MatpowerCase& data, std::string_view text) {
       data.logger.add_warning("Converted Ohms to p.u.");
     }
   }
-  if (text.contains("kW to MW")) {
+  if (text.contains(converts_kilowatts)) {
     for (MatpowerBus& bus : data.buses) {
       bus.Pd /= 1000.0;
       bus.Qd /= 1000.0;
@@ -393,12 +395,16 @@ void convert_units(MatpowerCase& data, std::string_view text) {
 
 bool parse_matpower_case(MatpowerCase& data, std::string_view text, const std::string& file_name) {
   const std::string code = strip_comments(text, data.logger);
+  const bool converts_units = text.contains(converts_ohms) || text.contains(converts_kilowatts);
   bool has_buses = false;
   for (std::string_view rest = code; !rest.empty();) {
     std::string_view value = take_until(rest, "mpc.");
     if (!value.contains('=')) continue;
     const std::string key(trim(take_until(value, "=")));
     has_buses |= read_assignment(data, key, value);
+    if (key.contains('(') && !key.contains('\n') && !converts_units) {
+      data.logger.add_warning("A change of single values is not carried out", valid_utf8(key));
+    }
   }
   convert_units(data, text);
   if (!has_buses) data.logger.add_error("No bus data", file_name);
