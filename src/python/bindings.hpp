@@ -15,5 +15,6 @@ void bind_device_bases(pybind11::module_& m);
 void bind_buses(pybind11::module_& m);
 void bind_lines(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
+void bind_results(pybind11::module_& m);
 
 }  // namespace zelk

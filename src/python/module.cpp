@@ -10,4 +10,5 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_buses(m);
   zelk::bind_lines(m);
   zelk::bind_logging(m);
+  zelk::bind_results(m);
 }
