@@ -1,0 +1,57 @@
+#include "engine/compiler/compile.hpp"
+
+#include <format>
+
+#include "engine/compiler/compilation.hpp"
+
+namespace zelk {
+
+namespace {
+
+CircuitSizes sizes_of(const MultiCircuit& grid) {
+  const std::size_t with_fluids = grid.fluid_nodes.empty() ? 0 : 1;
+  return {.nbus = grid.buses.size(),
+          .nbr = grid.lines.size() + grid.dc_lines.size() + grid.transformers.size() + grid.windings.size() +
+                 grid.upfcs.size() + grid.series_reactances.size() + grid.switches.size(),
+          .nhvdc = grid.hvdc_lines.size(),
+          .nvsc = grid.vscs.size(),
+          .nload = grid.loads.size() + grid.static_generators.size() + grid.external_grids.size() +
+                   grid.current_injections.size(),
+          .ngen = grid.generators.size(),
+          .nbatt = grid.batteries.size(),
+          .nshunt = grid.shunts.size() + grid.controllable_shunts.size(),
+          .n_fluid_node = grid.fluid_nodes.size(),
+          .n_fluid_path = with_fluids * grid.fluid_paths.size(),
+          .n_fluid_turbine = with_fluids * grid.fluid_turbines.size(),
+          .n_fluid_pump = with_fluids * grid.fluid_pumps.size(),
+          .n_fluid_p2x = with_fluids * grid.fluid_p2xs.size()};
+}
+
+}  // namespace
+
+NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx, const CompileOptions& options) {
+  if (t_idx >= std::max<std::size_t>(grid.nt, 1)) {
+    throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
+  }
+  NumericalCircuit circuit(sizes_of(grid), grid.Sbase, static_cast<int>(t_idx));
+  Compilation c{.grid = grid,
+                .logger = logger,
+                .t = t_idx,
+                .options = options,
+                .circuit = circuit,
+                .bus_position = Positions<Bus>(grid.buses),
+                .voltages = VoltageControl(circuit.bus_data, options.use_stored_guess, logger)};
+  compile_buses(c);
+  compile_loads(c);
+  compile_shunts(c);
+  compile_generators(c);
+  compile_branches(c);
+  compile_converters(c);
+  compile_hvdc_lines(c);
+  compile_fluid_devices(c);
+  if (!grid.vscs.empty()) circuit.active_branch_data.any_pf_control = true;
+  circuit.process_reducible_branches();
+  return circuit;
+}
+
+}  // namespace zelk

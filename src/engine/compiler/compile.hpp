@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/core/logger.hpp"
+#include "engine/grid/multi_circuit.hpp"
+
+namespace zelk {
+
+struct CompileOptions {
+  bool use_stored_guess = false;       // start from the buses' stored voltages and leave them as they are
+  bool control_remote_voltage = true;  // an injection may regulate the voltage of another bus
+  bool apply_temperature = false;      // correct resistances for the operating temperature
+  BranchImpedanceMode branch_tolerance_mode = BranchImpedanceMode::Specified;
+  bool control_taps_modules = true;
+  bool control_taps_phase = true;
+  bool fill_three_phase = false;
+};
+
+/// The grid at one time step, as arrays. Buses that a branch without impedance joins are merged.
+///
+/// Data that contradict each other or make no sense go to the logger. A step beyond the grid's last one, and a branch
+/// at a bus that the grid does not hold, raise std::out_of_range.
+NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx = 0,
+                         const CompileOptions& options = {});
+
+}  // namespace zelk

@@ -1,0 +1,216 @@
+#include <format>
+#include <unordered_set>
+
+#include "engine/compiler/compilation.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "engine/devices/line.hpp"
+#include "engine/devices/series_reactance.hpp"
+#include "engine/devices/switch.hpp"
+#include "engine/devices/transformer_multi.hpp"
+#include "engine/devices/transformer_phases.hpp"
+#include "engine/devices/upfc.hpp"
+
+namespace zelk {
+
+namespace {
+
+std::int64_t end_of(const Compilation& c, const BranchParent& branch, const std::shared_ptr<Bus>& bus) {
+  const std::int64_t position = c.bus_position[bus];
+  if (position < 0) {
+    throw std::out_of_range(std::format("Branch {} ends at bus {}, which is not in the grid", branch.name, bus->name));
+  }
+  return position;
+}
+
+}  // namespace
+
+void compile_branch_parent(const Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch) {
+  const double rate = branch.rate().get(c.t);
+  data.rates[k] = rate > 0.0 ? rate : 9999.0;
+  data.contingency_rates[k] = data.rates[k] * branch.contingency_factor.get(c.t);
+  data.protection_rates[k] = data.rates[k] * branch.protection_rating_factor.get(c.t);
+  data.overload_cost[k] = branch.cost.get(c.t);
+  data.monitor_loading[k] = branch.monitor_loading.get(c.t);
+  data.mttf[k] = branch.mttf;
+  data.mttr[k] = branch.mttr;
+  data.reducible[k] = branch.reducible;
+  data.active[k] = branch.has_bus_from() && branch.has_bus_to() && branch.active.get(c.t);
+  if (branch.has_bus_from() && branch.has_bus_to()) {
+    data.set_bus_from_to(k, end_of(c, branch, branch.bus_from), end_of(c, branch, branch.bus_to));
+  }
+}
+
+namespace {
+
+/// At the operating temperature and at the end of the tolerance that the options ask for.
+template <typename Branch>
+double resistance(const Compilation& c, const Branch& branch) {
+  double R = branch.R;
+  if (c.options.apply_temperature) R *= 1.0 + branch.alpha * (branch.temp_oper.get(c.t) - branch.temp_base);
+  if (c.options.branch_tolerance_mode == BranchImpedanceMode::Upper) R *= 1.0 + branch.tolerance / 100.0;
+  if (c.options.branch_tolerance_mode == BranchImpedanceMode::Lower) R *= 1.0 - branch.tolerance / 100.0;
+  return R;
+}
+
+/// Each class has a part of these values. A switch has none: closed, it makes one bus of two.
+template <typename Branch>
+void compile_impedance(const Compilation& c, PassiveBranchData& data, std::size_t k, const Branch& branch) {
+  if constexpr (requires { branch.temp_oper; }) {
+    data.R[k] = resistance(c, branch);
+  } else if constexpr (requires { branch.R0; }) {
+    data.R[k] = branch.R;
+  }
+  if constexpr (requires { branch.R0; }) {
+    data.X[k] = branch.X;
+    data.R0[k] = branch.R0;
+    data.X0[k] = branch.X0;
+    data.R2[k] = branch.R2;
+    data.X2[k] = branch.X2;
+  }
+  if constexpr (requires { branch.B0; }) {
+    data.B[k] = branch.B;
+    data.B0[k] = branch.B0;
+    data.B2[k] = branch.B2;
+  }
+  if constexpr (requires { branch.G0; }) {
+    data.G[k] = branch.G;
+    data.G0[k] = branch.G0;
+    data.G2[k] = branch.G2;
+  }
+  data.check_reducible(k);
+}
+
+PhaseMatrix phase_matrix(const ConductorMatrix& values) {
+  PhaseMatrix matrix;
+  for (int i = 0; i < 4; ++i) {
+    for (int k = 0; k < 4; ++k) matrix(i, k) = values[i][k];
+  }
+  return matrix;
+}
+
+void set_conductors(PassiveBranchData& data, std::size_t k, const std::array<std::int32_t, 4>& present) {
+  data.phN[k] = present[0];
+  data.phA[k] = present[1];
+  data.phB[k] = present[2];
+  data.phC[k] = present[3];
+}
+
+void compile_phases(const Compilation&, PassiveBranchData& data, std::size_t k, const Line& line) {
+  const PhaseAdmittance series = line.ys_abc();
+  const PhaseMatrix ys = phase_matrix(series.Y);
+  const PhaseMatrix ysh = phase_matrix(line.ysh_abc().Y);
+  data.Yff_3ph[k] = data.Ytt_3ph[k] = ys + ysh / 2.0;
+  data.Yft_3ph[k] = data.Ytf_3ph[k] = -ys;
+  data.conn_f[k] = data.conn_t[k] = WindingType::NeutralStar;
+  set_conductors(data, k, series.phases);
+}
+
+void compile_phases(const Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
+  const TransformerPhaseAdmittance blocks =
+      transformer_abc_admittances(transformer, c.logger, data.virtual_tap_f[k], data.virtual_tap_t[k], c.t);
+  data.Yff_3ph[k] = phase_matrix(blocks.Yff);
+  data.Yft_3ph[k] = phase_matrix(blocks.Yft);
+  data.Ytf_3ph[k] = phase_matrix(blocks.Ytf);
+  data.Ytt_3ph[k] = phase_matrix(blocks.Ytt);
+  data.conn_f[k] = transformer.conn_f;
+  data.conn_t[k] = transformer.conn_t;
+  set_conductors(data, k, transformer_abc_phases(transformer, c.logger));
+}
+
+/// Taps of transformers and windings, and what they regulate.
+void compile_taps(const Compilation& c, std::size_t k, const Transformer2W& branch) {
+  ActiveBranchData& data = c.circuit.active_branch_data;
+  data.is_controlled[k] = 1;
+  data.tap_module[k] = branch.tap_module.get(c.t);
+  data.tap_module_min[k] = branch.tap_module_min;
+  data.tap_module_max[k] = branch.tap_module_max;
+  data.tap_angle[k] = branch.tap_phase.get(c.t);
+  data.tap_angle_min[k] = branch.tap_phase_min;
+  data.tap_angle_max[k] = branch.tap_phase_max;
+  data.Pset[k] = branch.Pset.get(c.t) / c.grid.Sbase;
+  data.Qset[k] = branch.Qset.get(c.t) / c.grid.Sbase;
+  data.vset[k] = branch.vset.get(c.t);
+  if (c.options.control_taps_phase) data.tap_phase_control_mode[k] = branch.tap_phase_control_mode.get(c.t);
+  if (c.options.control_taps_modules) {
+    data.tap_module_control_mode[k] = branch.tap_module_control_mode.get(c.t);
+    data.tap_controlled_buses[k] = c.bus_position[branch.regulation_bus ? branch.regulation_bus : branch.bus_from];
+    if (!branch.regulation_bus && data.tap_module_control_mode[k] == TapModuleControl::Vm) {
+      c.logger.add_warning("Unspecified regulation bus", branch.name, "", "", device_type_to_text(branch.device_type));
+    }
+  }
+  if (data.tap_phase_control_mode[k] != TapPhaseControl::fixed ||
+      data.tap_module_control_mode[k] != TapModuleControl::fixed) {
+    data.any_pf_control = true;
+  }
+}
+
+/// The windings of the three-winding transformers that are off as a whole.
+std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit& grid) {
+  std::unordered_set<const BranchParent*> windings;
+  for (const auto& transformer : grid.transformer_3ws) {
+    if (transformer->active) continue;
+    for (const auto& winding : transformer->windings()) windings.insert(winding.get());
+  }
+  return windings;
+}
+
+/// Starting voltages. Nominal voltages that do not match the bus let it settle away from 1; a tap changer brings the
+/// bus that it regulates to its set point.
+void start_voltages(Compilation& c, const std::vector<std::pair<std::size_t, const BranchParent*>>& regulators) {
+  const PassiveBranchData& branches = c.circuit.passive_branch_data;
+  const ActiveBranchData& taps = c.circuit.active_branch_data;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (!branches.active[k]) continue;
+    c.voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
+    c.voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
+  }
+  for (const auto& [k, branch] : regulators) {
+    if (branches.active[k] && taps.tap_controlled_buses[k] >= 0) {
+      c.voltages.regulate_with_taps(taps.tap_controlled_buses[k], *branch, taps.vset[k]);
+    }
+  }
+}
+
+}  // namespace
+
+void compile_branches(Compilation& c) {
+  const MultiCircuit& grid = c.grid;
+  PassiveBranchData& data = c.circuit.passive_branch_data;
+  name_elements(data, grid.lines, grid.dc_lines, grid.transformers, grid.windings, grid.upfcs, grid.series_reactances,
+                grid.switches);
+  if (c.options.fill_three_phase) data.add_phases();
+
+  const auto switched_off = windings_switched_off(grid);
+  std::vector<std::pair<std::size_t, const BranchParent*>> regulators;
+  std::size_t k = 0;
+  const auto compile_kind = [&]<typename Branch>(const std::deque<std::shared_ptr<Branch>>& branches) {
+    for (const auto& branch : branches) {
+      compile_branch_parent(c, data, k, *branch);
+      std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch->get_virtual_taps();
+      compile_impedance(c, data, k, *branch);
+      if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
+      if constexpr (std::is_same_v<Branch, Line> || std::is_same_v<Branch, Transformer2W>) {
+        if (c.options.fill_three_phase) compile_phases(c, data, k, *branch);
+      }
+      if constexpr (std::derived_from<Branch, Transformer2W>) {
+        data.conn[k] = branch->conn();
+        compile_taps(c, k, *branch);
+        if (switched_off.contains(branch.get())) data.active[k] = 0;
+        if (c.circuit.active_branch_data.tap_module_control_mode[k] == TapModuleControl::Vm) {
+          regulators.emplace_back(k, branch.get());
+        }
+      }
+      ++k;
+    }
+  };
+  compile_kind(grid.lines);
+  compile_kind(grid.dc_lines);
+  compile_kind(grid.transformers);
+  compile_kind(grid.windings);
+  compile_kind(grid.upfcs);
+  compile_kind(grid.series_reactances);
+  compile_kind(grid.switches);
+  start_voltages(c, regulators);
+}
+
+}  // namespace zelk

@@ -1,0 +1,36 @@
+#include "engine/compiler/compilation.hpp"
+#include "engine/devices/groups.hpp"
+#include "engine/devices/substation.hpp"
+
+namespace zelk {
+
+void compile_buses(Compilation& c) {
+  BusData& data = c.circuit.bus_data;
+  const Positions<Area> area_position(c.grid.areas);
+  const Positions<Substation> substation_position(c.grid.substations);
+
+  name_elements(data, c.grid.buses);
+  std::size_t i = 0;
+  for (const auto& bus : c.grid.buses) {
+    data.active[i] = bus->active.get(c.t);
+    data.Vbus[i] = bus->get_voltage_guess(c.options.use_stored_guess, c.t);
+    data.Vnom[i] = bus->Vnom;
+    data.Vmin[i] = bus->vmin;
+    data.Vmax[i] = bus->vmax;
+    data.cost_v[i] = bus->Vm_cost;
+    data.angle_min[i] = bus->angle_min;
+    data.angle_max[i] = bus->angle_max;
+    data.cost_a[i] = bus->angle_cost;
+    data.is_dc[i] = bus->is_dc;
+    data.areas[i] = area_position[bus->area];
+    data.substations[i] = substation_position[bus->substation];
+    if (bus->is_slack.get(c.t)) {
+      c.voltages.set_slack(i);
+    } else {
+      c.voltages.set_free(i);
+    }
+    ++i;
+  }
+}
+
+}  // namespace zelk
