@@ -12,8 +12,11 @@ namespace zelk {
 void bind_enums(pybind11::module_& m);
 void bind_profiles(pybind11::module_& m);
 void bind_device_bases(pybind11::module_& m);
+void bind_groups(pybind11::module_& m);
 void bind_buses(pybind11::module_& m);
+void bind_catalogue(pybind11::module_& m);
 void bind_lines(pybind11::module_& m);
+void bind_measurements(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
 

@@ -8,6 +8,45 @@ namespace zelk {
 
 namespace {
 
+void bind_substation(py::module_& m) {
+  auto cls = device_class<Substation, GenericAreaGroup>(m, "Substation");
+  cls.def(py::init<std::size_t, std::string, const std::string&, std::string>(), py::arg("nt"), py::arg("name") = "",
+          py::arg("idtag") = "", py::arg("code") = "",
+          "Constructor for Substation.\n\n:param nt: Number of timesteps\n:param name: Name of the substation\n:param "
+          "idtag: ID tag for the substation\n:param code: Code for the substation");
+  def_member(cls, "area", &Substation::area, "The associated area.", "area");
+  def_member(cls, "zone", &Substation::zone, "The associated zone.", "zone");
+  def_member(cls, "country", &Substation::country, "The associated country.", "country");
+  def_member(cls, "community", &Substation::community, "The associated community.", "community");
+  def_member(cls, "region", &Substation::region, "The associated region.", "region");
+  def_member(cls, "municipality", &Substation::municipality, "The associated municipality.", "municipality");
+  def_member(cls, "irradiation", &Substation::irradiation, "The irradiation profile.", "irradiation profile");
+  def_member(cls, "temperature", &Substation::temperature, "The temperature profile.", "temperature profile");
+  def_member(cls, "wind_speed", &Substation::wind_speed, "The wind speed profile.", "wind speed profile");
+  def_member(cls, "terrain_roughness", &Substation::terrain_roughness, "The terrain roughness value.",
+             "terrain roughness");
+}
+
+void bind_voltage_levels(py::module_& m) {
+  auto level = device_class<VoltageLevel, PhysicalDevice>(m, "VoltageLevel");
+  level.def(py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
+            py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
+            py::arg("substation") = py::none(),
+            "Constructor for VoltageLevel.\n\n:param name: Name of the voltage level\n:param idtag: ID tag for the "
+            "voltage level\n:param code: Code for the voltage level\n:param Vnom: Nominal voltage\n:param substation: "
+            "Associated substation");
+  def_member(level, "Vnom", &VoltageLevel::Vnom, "Nominal voltage of the voltage level.", "nominal voltage");
+  def_member(level, "substation", &VoltageLevel::substation, "Associated substation.", "associated substation");
+
+  device_class<VoltageLevelTemplate, EditableDevice>(m, "VoltageLevelTemplate")
+      .def(py::init<std::string, std::string, const std::string&, DeviceType, double, int>(), py::arg("name") = "",
+           py::arg("code") = "", py::arg("idtag") = "", py::arg("device_type") = DeviceType::GenericArea,
+           py::arg("voltage") = 10.0, py::arg("n_bays") = 1)
+      .def_readwrite("voltage", &VoltageLevelTemplate::voltage)
+      .def_readwrite("n_bays", &VoltageLevelTemplate::n_bays)
+      .def_readwrite("add_disconnectors", &VoltageLevelTemplate::add_disconnectors);
+}
+
 void bind_bus(py::module_& m) {
   auto cls = device_class<Bus, PhysicalDevice>(m, "Bus");
   def_init(
@@ -69,8 +108,21 @@ void bind_bus(py::module_& m) {
   def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");
 }
 
+void bind_bus_bar(py::module_& m) {
+  device_class<BusBar, PhysicalDevice>(m, "BusBar")
+      .def(py::init<std::string, const std::string&, std::string>(), py::arg("name") = "", py::arg("idtag") = "",
+           py::arg("code") = "")
+      .def_readwrite("voltage_level", &BusBar::voltage_level, "Associated voltage level.")
+      .def_readwrite("bus", &BusBar::bus, "Associated bus.");
+}
+
 }  // namespace
 
-void bind_buses(py::module_& m) { bind_bus(m); }
+void bind_buses(py::module_& m) {
+  bind_substation(m);
+  bind_voltage_levels(m);
+  bind_bus(m);
+  bind_bus_bar(m);
+}
 
 }  // namespace zelk

@@ -51,6 +51,21 @@ void bind_physical_device(py::module_& m) {
       .def_readwrite("build_status", &PhysicalDevice::build_status, "Physical device build status.");
 }
 
+void bind_pointer_device_parent(py::module_& m) {
+  device_class<PointerDeviceParent, EditableDevice>(m, "PointerDeviceParent")
+      .def(py::init<const std::string&, const std::shared_ptr<EditableDevice>&, std::string, std::string, std::string,
+                    DeviceType>(),
+           py::arg("idtag") = "", py::arg("device") = py::none(), py::arg("name") = "", py::arg("code") = "",
+           py::arg("comment") = "", py::arg("device_type") = DeviceType::NoDevice)
+      .def_readwrite("device_idtag", &PointerDeviceParent::device_idtag)
+      .def_readwrite("device_name", &PointerDeviceParent::device_name)
+      .def_readwrite("tpe", &PointerDeviceParent::tpe)
+      .def_property("device", &PointerDeviceParent::device, &PointerDeviceParent::set_device)
+      .def_property("api_object", &PointerDeviceParent::device, &PointerDeviceParent::set_device)
+      .def("set_device", &PointerDeviceParent::set_device, py::arg("device"))
+      .def("rebind_device_references", &PointerDeviceParent::rebind_device_references, py::arg("device"));
+}
+
 void bind_branch_parent(py::module_& m) {
   auto cls = device_class<BranchParent, PhysicalDevice>(m, "BranchParent");
   def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt", "Number of timesteps"),
@@ -103,6 +118,7 @@ void bind_branch_parent(py::module_& m) {
 void bind_device_bases(py::module_& m) {
   bind_editable_device(m);
   bind_physical_device(m);
+  bind_pointer_device_parent(m);
   bind_branch_parent(m);
 }
 

@@ -7,8 +7,11 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_enums(m);
   zelk::bind_profiles(m);
   zelk::bind_device_bases(m);
+  zelk::bind_groups(m);
   zelk::bind_buses(m);
+  zelk::bind_catalogue(m);
   zelk::bind_lines(m);
+  zelk::bind_measurements(m);
   zelk::bind_logging(m);
   zelk::bind_results(m);
 }

@@ -1,5 +1,7 @@
 #include "engine/devices/bus.hpp"
 
+#include <cmath>
+
 namespace zelk {
 
 Bus::Bus(BusArgs a)
@@ -31,7 +33,10 @@ Bus::Bus(BusArgs a)
       latitude(a.latitude) {}
 
 std::complex<double> Bus::get_voltage_guess(bool use_stored_guess, std::size_t t_idx) const {
-  return use_stored_guess ? std::polar(Vm0.get(t_idx), Va0.get(t_idx)) : std::complex<double>(1.0, 0.0);
+  if (!use_stored_guess) return 1.0;
+  const double Va = Va0.get(t_idx);
+  const double Vm = Vm0.get(t_idx);
+  return {Vm * std::cos(Va), Vm * std::sin(Va)};
 }
 
 BusBar::BusBar(std::string name, const std::string& idtag, std::string code)

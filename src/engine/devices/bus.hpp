@@ -88,8 +88,9 @@ class Bus : public PhysicalDevice {
 class BusBar : public PhysicalDevice {
  public:
   std::shared_ptr<VoltageLevel> voltage_level;
+  std::shared_ptr<Bus> bus;
 
-  BusBar(std::string name, const std::string& idtag, std::string code);
+  explicit BusBar(std::string name = "", const std::string& idtag = "", std::string code = "");
 };
 
 }  // namespace zelk

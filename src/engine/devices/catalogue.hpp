@@ -44,6 +44,7 @@ class WireInTower {
   double xpos;  // m
   double ypos;  // m
   int phase;    // 0 neutral, 1 to 3 the phases a to c
+  int device_type = static_cast<int>(DeviceType::WireDevice);
 
   explicit WireInTower(std::string name = "", double xpos = 0.0, double ypos = 0.0, int phase = 1);
 };
@@ -110,7 +111,7 @@ struct SequenceLineTypeArgs {
   double B0 = 0.0;
   double Cnf = 1e-20;
   double Cnf0 = 1e-20;
-  std::int64_t n_circuits = 0;
+  std::uint64_t n_circuits = 0;
   double capex = 0.0;
   double opex = 0.0;
 };
@@ -119,7 +120,7 @@ class SequenceLineType : public LineTypeParent {
  public:
   double Cnf;   // capacitance, nF
   double Cnf0;  // zero sequence
-  std::int64_t n_circuits;
+  std::uint64_t n_circuits;
   double capex;  // by length
   double opex;
 

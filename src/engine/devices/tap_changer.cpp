@@ -159,7 +159,7 @@ void TapChanger::from_dict(const std::map<std::string, double>& dict) {
 void TapChanger::print_details() const {
   std::cout << "TapChanger Details:\nTotal Positions: " << total_positions()
             << "\nNeutral Position: " << neutral_position << "\nTap Position: " << tap_position_ << "\ndV: " << dV_
-            << '\n';
+            << std::endl;
 }
 
 }  // namespace zelk
