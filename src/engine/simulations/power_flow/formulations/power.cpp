@@ -1,0 +1,70 @@
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
+#include <cmath>
+
+namespace zelk {
+
+arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
+  const arma::cx_vec I = Ybus * V;
+  return V % arma::conj(I);
+}
+
+arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va) {
+  arma::cx_vec V(Vm.n_elem);
+  for (std::size_t i = 0; i < Vm.n_elem; ++i) V[i] = {Vm[i] * std::cos(Va[i]), Vm[i] * std::sin(Va[i])};
+  return V;
+}
+
+arma::cx_vec injections_at(const arma::cx_vec& S, const arma::cx_vec& I, const arma::cx_vec& Y, const arma::vec& Vm) {
+  return S + arma::conj(I + Y % Vm) % Vm;
+}
+
+arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, const arma::uvec& idx_p,
+                           const arma::uvec& idx_q) {
+  arma::vec mismatch(idx_p.n_elem + idx_q.n_elem);
+  std::size_t i = 0;
+  for (const auto bus : idx_p) mismatch[i++] = Scalc(bus).real() - Sbus(bus).real();
+  for (const auto bus : idx_q) mismatch[i++] = Scalc(bus).imag() - Sbus(bus).imag();
+  return mismatch;
+}
+
+std::complex<double> compute_branch_sf_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
+                                          const arma::cx_vec& yff, const arma::cx_vec& yft, const arma::uvec& F,
+                                          const arma::uvec& T) {
+  const auto f = F(k);
+  return Vm(f) * Vm(f) * std::conj(yff(k)) + std::conj(yft(k)) * V(f) * std::conj(V(T(k)));
+}
+
+std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
+                                          const arma::cx_vec& ytf, const arma::cx_vec& ytt, const arma::uvec& F,
+                                          const arma::uvec& T) {
+  const auto t = T(k);
+  return Vm(t) * Vm(t) * std::conj(ytt(k)) + std::conj(ytf(k)) * V(t) * std::conj(V(F(k)));
+}
+
+bool is_voltage_sane(const arma::cx_vec& V) {
+  constexpr double limit = 1e6;
+  for (const auto& v : V) {
+    if (!std::isfinite(v.real()) || !std::isfinite(v.imag()) || std::abs(v) >= limit) return false;
+  }
+  return true;
+}
+
+arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx) {
+  arma::vec gathered(idx.n_elem);
+  for (std::size_t i = 0; i < idx.n_elem; ++i) {
+    gathered[i] = idx[i] < 0 ? 0.0 : values(static_cast<arma::uword>(idx[i]));
+  }
+  return gathered;
+}
+
+double infinity_norm(const arma::vec& values) {
+  double largest = 0.0;
+  for (const double value : values) {
+    if (std::isnan(value)) return value;
+    largest = std::max(largest, std::abs(value));
+  }
+  return largest;
+}
+
+}  // namespace zelk

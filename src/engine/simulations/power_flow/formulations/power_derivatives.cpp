@@ -1,0 +1,207 @@
+#include "engine/simulations/power_flow/formulations/power_derivatives.hpp"
+
+#include <vector>
+
+namespace zelk {
+
+namespace {
+
+using Complex = std::complex<double>;
+constexpr Complex j{0.0, 1.0};
+
+/// Where each of n things stands in a selection; -1 where it does not.
+std::vector<std::int64_t> positions(const arma::uvec& selection, std::size_t n) {
+  std::vector<std::int64_t> position(n, -1);
+  for (std::size_t i = 0; i < selection.n_elem; ++i) position.at(selection[i]) = static_cast<std::int64_t>(i);
+  return position;
+}
+
+/// Collects entries whose row and column exist, and builds the matrix at once.
+template <typename Value>
+class Entries {
+ public:
+  explicit Entries(std::size_t capacity) {
+    places_.reserve(2 * capacity);
+    values_.reserve(capacity);
+  }
+
+  void add(std::int64_t row, std::int64_t column, Value value) {
+    if (row < 0 || column < 0) return;
+    places_.push_back(static_cast<arma::uword>(row));
+    places_.push_back(static_cast<arma::uword>(column));
+    values_.push_back(value);
+  }
+
+  arma::SpMat<Value> matrix(std::size_t rows, std::size_t columns) const {
+    if (values_.empty()) return arma::SpMat<Value>(rows, columns);
+    const arma::umat places(places_.data(), 2, values_.size());
+    return arma::SpMat<Value>(true, places, arma::Col<Value>(values_), rows, columns);
+  }
+
+ private:
+  std::vector<arma::uword> places_;
+  std::vector<Value> values_;
+};
+
+/// The two terms of the power at one end of a branch: the end's own and the one that both ends make.
+struct Terms {
+  Complex own;
+  Complex mutual;
+};
+
+Terms from_terms(const BranchPowerState& s, std::size_t k) {
+  const Complex Vf = s.V(s.F(k));
+  return {std::norm(Vf) * std::conj(s.yff(k)), Vf * std::conj(s.V(s.T(k))) * std::conj(s.yft(k))};
+}
+
+Terms to_terms(const BranchPowerState& s, std::size_t k) {
+  const Complex Vt = s.V(s.T(k));
+  return {std::norm(Vt) * std::conj(s.ytt(k)), Vt * std::conj(s.V(s.F(k))) * std::conj(s.ytf(k))};
+}
+
+Complex from_tap_derivative(const BranchPowerState& s, BranchVariable variable, std::size_t k) {
+  const Terms p = from_terms(s, k);
+  return variable == BranchVariable::tap_module ? -(2.0 * p.own + p.mutual) / s.tap_module(k) : -j * p.mutual;
+}
+
+Complex to_tap_derivative(const BranchPowerState& s, BranchVariable variable, std::size_t k) {
+  const Terms p = to_terms(s, k);
+  return variable == BranchVariable::tap_module ? -p.mutual / s.tap_module(k) : j * p.mutual;
+}
+
+/// Derivatives of the power at one end (`here`) by the voltages of both ends.
+template <typename EndTerms>
+void add_voltage_derivatives(Entries<Complex>& entries, const BranchPowerState& s, BranchVariable variable,
+                             std::size_t row, std::size_t k, std::size_t here, std::size_t there,
+                             const std::vector<std::int64_t>& column, EndTerms end_terms) {
+  const Terms p = end_terms(s, k);
+  const auto r = static_cast<std::int64_t>(row);
+  if (variable == BranchVariable::angle) {
+    entries.add(r, column[here], j * p.mutual);
+    entries.add(r, column[there], -j * p.mutual);
+  } else {
+    entries.add(r, column[here], (2.0 * p.own + p.mutual) / std::abs(s.V(here)));
+    entries.add(r, column[there], p.mutual / std::abs(s.V(there)));
+  }
+}
+
+bool is_voltage(BranchVariable variable) {
+  return variable == BranchVariable::angle || variable == BranchVariable::magnitude;
+}
+
+}  // namespace
+
+// dS/dVm = diag(V) conj(Ybus diag(V/Vm)) + conj(diag(Ibus)) diag(V/Vm)
+// dS/dVa = j diag(V) conj(diag(Ibus) - Ybus diag(V))
+std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V,
+                                                                    const arma::vec& Vm) {
+  const arma::cx_vec Ibus = Ybus * V;
+  arma::cx_vec dS_dVa(Ybus.n_nonzero);
+  arma::cx_vec dS_dVm(Ybus.n_nonzero);
+  for (arma::uword column = 0; column < Ybus.n_cols; ++column) {
+    const Complex Vj = V[column];
+    const Complex direction = Vm[column] > 0.0 ? Vj / Vm[column] : Vj;
+    for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) {
+      const arma::uword row = Ybus.row_indices[k];
+      const Complex Vi = V[row];
+      dS_dVm[k] = Vi * std::conj(Ybus.values[k] * direction);
+      dS_dVa[k] = -j * Vi * std::conj(Ybus.values[k] * Vj);
+      if (row == column) {
+        dS_dVm[k] += std::conj(Ibus[row]) * direction;
+        dS_dVa[k] += j * Vi * std::conj(Ibus[row]);
+      }
+    }
+  }
+  return {std::move(dS_dVa), std::move(dS_dVm)};
+}
+
+arma::sp_cx_mat from_power_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& rows,
+                                       const arma::uvec& columns, std::size_t n) {
+  const auto column = positions(columns, n);
+  Entries<Complex> entries(2 * rows.n_elem);
+  for (std::size_t i = 0; i < rows.n_elem; ++i) {
+    const auto k = rows[i];
+    if (is_voltage(variable)) {
+      add_voltage_derivatives(entries, s, variable, i, k, s.F(k), s.T(k), column, from_terms);
+    } else {
+      entries.add(static_cast<std::int64_t>(i), column.at(k), from_tap_derivative(s, variable, k));
+    }
+  }
+  return entries.matrix(rows.n_elem, columns.n_elem);
+}
+
+arma::sp_cx_mat to_power_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& rows,
+                                     const arma::uvec& columns, std::size_t n) {
+  const auto column = positions(columns, n);
+  Entries<Complex> entries(2 * rows.n_elem);
+  for (std::size_t i = 0; i < rows.n_elem; ++i) {
+    const auto k = rows[i];
+    if (is_voltage(variable)) {
+      add_voltage_derivatives(entries, s, variable, i, k, s.T(k), s.F(k), column, to_terms);
+    } else {
+      entries.add(static_cast<std::int64_t>(i), column.at(k), to_tap_derivative(s, variable, k));
+    }
+  }
+  return entries.matrix(rows.n_elem, columns.n_elem);
+}
+
+arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& buses,
+                                          const arma::uvec& branches, std::size_t n_bus) {
+  const auto row = positions(buses, n_bus);
+  Entries<Complex> entries(2 * branches.n_elem);
+  for (std::size_t i = 0; i < branches.n_elem; ++i) {
+    const auto k = branches[i];
+    const auto column = static_cast<std::int64_t>(i);
+    entries.add(row.at(s.F(k)), column, from_tap_derivative(s, variable, k));
+    entries.add(row.at(s.T(k)), column, to_tap_derivative(s, variable, k));
+  }
+  return entries.matrix(buses.n_elem, branches.n_elem);
+}
+
+arma::sp_mat incidence_selector(std::size_t n_rows, const arma::uvec& rows, const arma::uvec& columns,
+                                const arma::Col<arma::sword>& map) {
+  const auto row = positions(rows, n_rows);
+  Entries<double> entries(columns.n_elem);
+  for (std::size_t i = 0; i < columns.n_elem; ++i) {
+    const auto target = map(columns[i]);
+    if (target >= 0) entries.add(row.at(static_cast<std::size_t>(target)), static_cast<std::int64_t>(i), 1.0);
+  }
+  return entries.matrix(rows.n_elem, columns.n_elem);
+}
+
+arma::sp_mat negative_selector(std::size_t n_rows, const arma::uvec& columns) {
+  Entries<double> entries(columns.n_elem);
+  for (std::size_t i = 0; i < columns.n_elem; ++i) {
+    entries.add(static_cast<std::int64_t>(columns[i]), static_cast<std::int64_t>(i), -1.0);
+  }
+  return entries.matrix(n_rows, columns.n_elem);
+}
+
+arma::sp_mat vsc_loss_vm_derivatives(const ConverterLossState& s, const arma::uvec& buses) {
+  const auto column = positions(buses, s.Vm.n_elem);
+  Entries<double> entries(s.P.n_elem);
+  for (std::size_t k = 0; k < s.P.n_elem; ++k) {
+    if (s.bus_of_vsc[k] < 0) continue;
+    const auto bus = static_cast<std::size_t>(s.bus_of_vsc[k]);
+    const double S2 = s.P[k] * s.P[k] + s.Q[k] * s.Q[k];
+    const double Vm = s.Vm(bus);
+    const double slope = 2.0 * s.alpha3[k] * S2 / (Vm * Vm * Vm) + s.alpha2[k] * (std::sqrt(S2) + 1e-20) / (Vm * Vm);
+    entries.add(static_cast<std::int64_t>(k), column[bus], -slope);
+  }
+  return entries.matrix(s.P.n_elem, buses.n_elem);
+}
+
+arma::sp_mat vsc_loss_pt_derivatives(const ConverterLossState& s, const arma::uvec& converters) {
+  Entries<double> entries(converters.n_elem);
+  for (std::size_t i = 0; i < converters.n_elem; ++i) {
+    const auto k = converters[i];
+    if (s.bus_of_vsc(k) < 0) continue;
+    const double Vm = s.Vm(static_cast<std::size_t>(s.bus_of_vsc(k)));
+    const double S = std::sqrt(s.P[k] * s.P[k] + s.Q[k] * s.Q[k] + 1e-20);
+    entries.add(static_cast<std::int64_t>(k), static_cast<std::int64_t>(i),
+                2.0 * s.alpha3[k] * s.P[k] / (Vm * Vm) + s.alpha2[k] * s.P[k] / (Vm * S) - 1.0);
+  }
+  return entries.matrix(s.P.n_elem, converters.n_elem);
+}
+
+}  // namespace zelk

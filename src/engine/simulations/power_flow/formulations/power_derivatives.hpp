@@ -1,0 +1,80 @@
+#pragma once
+
+// First derivatives of the powers at buses and branch ends.
+//
+// A branch k between f and t with the primitives yff, yft, ytf, ytt, tap module m and tap angle tau, and
+// d = Va_f - Va_t, carries
+//
+//     Sf = a + b,   a = Vm_f² conj(yff),   b = Vm_f Vm_t conj(yft) e^(j d)
+//     St = c + e,   c = Vm_t² conj(ytt),   e = Vm_f Vm_t conj(ytf) e^(-j d)
+//
+// and every first derivative is a term times a factor:
+//
+//          Va_f   Va_t   Vm_f     Vm_t     m       tau
+//     a    0      0      2/Vm_f   0        -2/m    0
+//     b    j      -j     1/Vm_f   1/Vm_t   -1/m    -j
+//     c    0      0      0        2/Vm_t   0       0
+//     e    -j     j      1/Vm_f   1/Vm_t   -1/m    j
+//
+// The taps stand at the from end, so that yff goes with 1/m², yft with 1/(m e^(-j tau)) and ytf with 1/(m e^(j tau)).
+
+#include <armadillo>
+#include <complex>
+#include <utility>
+
+namespace zelk {
+
+/// dS/dVa and dS/dVm of the bus powers S = V conj(Ybus V): one value for each stored entry of Ybus, in its order.
+std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V,
+                                                                    const arma::vec& Vm);
+
+/// What the branch derivatives read: a state of the grid and its branches' primitives.
+struct BranchPowerState {
+  const arma::uvec& F;
+  const arma::uvec& T;
+  const arma::cx_vec& yff;
+  const arma::cx_vec& yft;
+  const arma::cx_vec& ytf;
+  const arma::cx_vec& ytt;
+  const arma::vec& tap_module;
+  const arma::cx_vec& V;
+};
+
+enum class BranchVariable { angle, magnitude, tap_module, tap_angle };
+
+/// d Sf / d variable: rows are the given branches. The columns are buses for a voltage and branches for a tap, each at
+/// its place in `columns`; `n` is the number of all buses or branches.
+arma::sp_cx_mat from_power_derivatives(const BranchPowerState& state, BranchVariable variable, const arma::uvec& rows,
+                                       const arma::uvec& columns, std::size_t n);
+arma::sp_cx_mat to_power_derivatives(const BranchPowerState& state, BranchVariable variable, const arma::uvec& rows,
+                                     const arma::uvec& columns, std::size_t n);
+
+/// d Sbus / d tap: rows are the given buses, columns the given branches. Each end of a branch counts by itself.
+arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& state, BranchVariable variable,
+                                          const arma::uvec& buses, const arma::uvec& branches, std::size_t n_bus);
+
+/// 1 where the index that `map` gives for a column's element stands in `rows`: the injection pattern of converters,
+/// with `map` their AC buses.
+arma::sp_mat incidence_selector(std::size_t n_rows, const arma::uvec& rows, const arma::uvec& columns,
+                                const arma::Col<arma::sword>& map);
+
+/// -1 at (columns[i], i).
+arma::sp_mat negative_selector(std::size_t n_rows, const arma::uvec& columns);
+
+/// What the losses of converters depend on: loss = alpha2 I + alpha3 I², I = |P + jQ| / Vm of the AC bus.
+struct ConverterLossState {
+  const arma::vec& alpha2;
+  const arma::vec& alpha3;
+  const arma::vec& Vm;
+  const arma::vec& P;
+  const arma::vec& Q;
+  const arma::Col<arma::sword>& bus_of_vsc;
+};
+
+/// d loss / dVm, one row a converter, columns at the buses given.
+arma::sp_mat vsc_loss_vm_derivatives(const ConverterLossState& state, const arma::uvec& buses);
+
+/// d (loss - P) / dP, one row a converter, columns at the converters given.
+arma::sp_mat vsc_loss_pt_derivatives(const ConverterLossState& state, const arma::uvec& converters);
+
+}  // namespace zelk

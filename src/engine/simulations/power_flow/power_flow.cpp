@@ -1,0 +1,109 @@
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+#include <algorithm>
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/injection_results.hpp"
+#include "engine/simulations/power_flow/limited_features_power_flow.hpp"
+#include "engine/simulations/power_flow/results_completion.hpp"
+
+namespace zelk {
+
+namespace {
+
+bool has_active_converter(const NumericalCircuit& nc) { return arma::any(nc.vsc_data.active); }
+
+arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<arma::cx_vec>& V_guess) {
+  if (V_guess) {
+    const arma::cx_vec V0 = V_guess->elem(nc.bus_data.original_idx);
+    if (is_voltage_sane(V0)) return V0;
+  }
+  return nc.bus_data.Vbus;
+}
+
+/// An island with nothing to solve: dead without a source, at its set voltages when all its buses are slack buses.
+NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const arma::cx_vec& V0) {
+  NumericPowerFlowResults results = problem.empty_results();
+  if (!problem.indices.vd.is_empty()) {
+    finish_power_flow_results(results, problem.circuit, problem.admittances, V0);
+  }
+  results.converged = true;
+  results.reports.push_back({{{SolverType::NoSolver, true, 0, 0.0, 0.0}}});
+  return results;
+}
+
+struct SolvedCircuit {
+  NumericPowerFlowResults results;
+  std::vector<arma::uword> vd;  // the slack buses of all islands
+};
+
+SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
+                            const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
+  SolvedCircuit solved{{nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm}, {}};
+  const HvdcInjections hvdc =
+      compute_hvdc_injections(nc.hvdc_data, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
+
+  for (const NumericalCircuit& island : nc.split_into_islands(logger, options.ignore_single_node_islands, false)) {
+    const arma::uvec& buses = island.bus_data.original_idx;
+    arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
+    const SimulationIndices indices(arma::real(S), island.bus_data.bus_types);
+    S += arma::conv_to<arma::cx_vec>::from(hvdc.Pbus(buses));
+    const AdmittanceMatrices admittances = island.get_admittance_matrices();
+    const IslandProblem problem{island,
+                                admittances,
+                                indices,
+                                options,
+                                std::move(S),
+                                island.get_current_injections_pu(),
+                                island.get_admittance_injections_pu()};
+    const bool is_solvable = !indices.vd.is_empty() && !indices.no_slack.is_empty();
+    if (!is_solvable) logger.add_error("Not solving power flow because there is no slack bus");
+    const arma::cx_vec island_V0 = V0.elem(buses);
+    solved.results.apply_from_island(is_solvable ? limited_features_power_flow(problem, island_V0, logger)
+                                                 : solved_by_definition(problem, island_V0),
+                                     buses, island.passive_branch_data.original_idx, island.hvdc_data.original_idx,
+                                     island.vsc_data.original_idx);
+    for (const auto bus : indices.vd) solved.vd.push_back(buses(bus));
+  }
+
+  // A line carries power out of its bus and into the other one, wherever the islands end.
+  solved.results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pf * nc.Sbase);
+  solved.results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pt * nc.Sbase);
+  solved.results.losses_hvdc = arma::conv_to<arma::cx_vec>::from(hvdc.losses);
+  solved.results.loading_hvdc = hvdc.loading;
+  return solved;
+}
+
+}  // namespace
+
+NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
+                                           const std::optional<arma::cx_vec>& V_guess,
+                                           const std::optional<arma::cx_vec>& Sbus_input) {
+  Logger logger;
+  if (nc.active_branch_data.any_pf_control) {
+    logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
+  }
+
+  arma::cx_vec V0 = starting_voltage(nc, V_guess);
+  const bool is_direct = options.solver_type == SolverType::DC || options.solver_type == SolverType::HELM ||
+                         options.solver_type == SolverType::LACPF;
+  if (options.initialize_angles && !is_direct) {
+    PowerFlowOptions linear;
+    linear.solver_type = SolverType::DC;
+    V0 = solve_islands(nc, linear, V0, Sbus_input, logger).results.V;
+  }
+
+  auto [results, vd] = solve_islands(nc, options, V0, Sbus_input, logger);
+  // Without its converters' transfers a grid is not solved, however well the rest of it balances.
+  if (has_active_converter(nc)) results.converged = false;
+  compute_injection_results(nc, vd, results);
+  if (nc.branches_reduced) {
+    for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {
+      results.V[i] = results.V[static_cast<std::size_t>(nc.bus_map[i])];
+    }
+  }
+  return std::move(results);
+}
+
+}  // namespace zelk

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+
+namespace zelk {
+
+/// Power flow of one compiled circuit: every island is solved by itself, the results cover the whole circuit.
+///
+/// `V_guess` is a voltage for each bus of the grid to start from, `Sbus_input` a power (per unit) for each bus of the
+/// circuit in place of what its devices inject.
+NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
+                                           const std::optional<arma::cx_vec>& V_guess = {},
+                                           const std::optional<arma::cx_vec>& Sbus_input = {});
+
+}  // namespace zelk

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+
+namespace zelk {
+
+/// Fills what follows from the voltages: bus powers, branch currents, flows, losses and loading.
+void finish_power_flow_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
+                               const AdmittanceMatrices& admittances, const arma::cx_vec& V);
+
+}  // namespace zelk
