@@ -1,0 +1,156 @@
+#include "engine/core/csv.hpp"
+
+#include <charconv>
+#include <cmath>
+#include <cstdint>
+#include <stdexcept>
+
+namespace zelk {
+
+namespace {
+
+void append(std::string& csv, std::uint64_t value) {
+  char digits[20];
+  csv.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
+}
+
+// What "%.17g" writes in the C locale. Results are full of zeros and other whole numbers, which need no such care.
+void append(std::string& csv, double value) {
+  char digits[32];
+  char* const end = digits + sizeof digits;
+  const bool whole = std::abs(value) < 1e17 && value == std::trunc(value) && !(value == 0.0 && std::signbit(value));
+  csv.append(digits, whole ? std::to_chars(digits, end, static_cast<std::int64_t>(value)).ptr
+                           : std::to_chars(digits, end, value, std::chars_format::general, 17).ptr);
+}
+
+void append_escaped(std::string& csv, const std::string& text) {
+  if (text.find_first_of(",\"\n\r") == std::string::npos) {
+    csv += text;
+    return;
+  }
+  csv += '"';
+  for (const char c : text) csv.append(c == '"' ? 2 : 1, c);
+  csv += '"';
+}
+
+template <typename Device, typename Fields>
+std::string make_info_csv(const std::vector<std::string>& headers, const std::vector<Device>& devices,
+                          const Fields& fields) {
+  std::string csv;
+  write_csv_row(csv, headers);
+  for (const Device& device : devices) write_csv_row(csv, fields(device));
+  return csv;
+}
+
+std::vector<std::string> branch_fields(const BranchInfo& branch) {
+  return {branch.idtag,         branch.name,         branch.device_type, branch.bus_from_idtag,
+          branch.bus_from_name, branch.bus_to_idtag, branch.bus_to_name};
+}
+
+template <typename T>
+std::string make_column_csv(const std::string& index_header, const arma::vec& row_index,
+                            const std::string& value_header, const arma::Col<T>& values) {
+  if (row_index.n_elem != values.n_elem) {
+    throw std::runtime_error("Result vector size does not match the row index array");
+  }
+  std::string csv;
+  write_csv_row(csv, {index_header, value_header});
+  for (arma::uword i = 0; i < values.n_elem; ++i) {
+    append(csv, row_index[i]);
+    csv += ',';
+    append(csv, std::conditional_t<std::is_same_v<T, double>, double, std::uint64_t>(values[i]));
+    csv += '\n';
+  }
+  return csv;
+}
+
+}  // namespace
+
+std::string csv_escape(const std::string& text) {
+  std::string field;
+  append_escaped(field, text);
+  return field;
+}
+
+std::string double_to_text(double value) {
+  std::string text;
+  append(text, value);
+  return text;
+}
+
+void write_csv_row(std::string& csv, const std::vector<std::string>& fields) {
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (i > 0) csv += ',';
+    append_escaped(csv, fields[i]);
+  }
+  csv += '\n';
+}
+
+std::string make_bus_info_csv(const std::vector<DeviceInfo>& buses) {
+  return make_info_csv({"idtag", "name", "device_type"}, buses,
+                       [](const DeviceInfo& bus) { return std::vector{bus.idtag, bus.name, bus.device_type}; });
+}
+
+std::string make_injection_info_csv(const std::vector<InjectionInfo>& injections) {
+  return make_info_csv({"idtag", "name", "device_type", "bus_idtag", "bus_name"}, injections,
+                       [](const InjectionInfo& injection) {
+                         return std::vector{injection.idtag, injection.name, injection.device_type, injection.bus_idtag,
+                                            injection.bus_name};
+                       });
+}
+
+std::string make_branch_info_csv(const std::vector<BranchInfo>& branches) {
+  return make_info_csv(
+      {"idtag", "name", "device_type", "bus_from_idtag", "bus_from_name", "bus_to_idtag", "bus_to_name"}, branches,
+      branch_fields);
+}
+
+std::string make_rated_branch_info_csv(const std::vector<RatedBranchInfo>& branches) {
+  return make_info_csv({"idtag", "name", "device_type", "bus_from_idtag", "bus_from_name", "bus_to_idtag",
+                        "bus_to_name", "rate", "contingency_rate"},
+                       branches, [](const RatedBranchInfo& branch) {
+                         auto fields = branch_fields(branch);
+                         fields.push_back(double_to_text(branch.rate));
+                         fields.push_back(double_to_text(branch.contingency_rate));
+                         return fields;
+                       });
+}
+
+void check_matrix_size(const arma::vec& row_index, const std::vector<std::string>& headers, arma::SizeMat size) {
+  if (row_index.n_elem != size.n_rows) {
+    throw std::runtime_error("Result row count does not match the row index array");
+  }
+  if (headers.size() != size.n_cols) {
+    throw std::runtime_error("Result column count does not match the metadata headers");
+  }
+}
+
+std::string make_matrix_csv(const std::string& index_header, const arma::vec& row_index,
+                            const std::vector<std::string>& headers, const arma::mat& values) {
+  check_matrix_size(row_index, headers, arma::size(values));
+  std::string csv;
+  std::vector<std::string> header_row = {index_header};
+  header_row.insert(header_row.end(), headers.begin(), headers.end());
+  write_csv_row(csv, header_row);
+  for (arma::uword row = 0; row < values.n_rows; ++row) {
+    append(csv, row_index[row]);
+    for (arma::uword column = 0; column < values.n_cols; ++column) {
+      csv += ',';
+      append(csv, values.at(row, column));
+    }
+    csv += '\n';
+  }
+  return csv;
+}
+
+std::string make_vector_csv(const std::string& index_header, const arma::vec& row_index,
+                            const std::string& value_header, const arma::vec& values) {
+  return make_column_csv(index_header, row_index, value_header, values);
+}
+
+std::string make_vector_csv(const std::string& index_header, const arma::vec& row_index,
+                            const std::string& value_header, const arma::uvec& values) {
+  return make_column_csv(index_header, row_index, value_header, values);
+}
+
+}  // namespace zelk

@@ -1,0 +1,20 @@
+#include "engine/core/profile_json.hpp"
+
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
+
+#include <iostream>
+
+namespace zelk {
+
+void refuse_profile(const JsonValue& object) {
+  rapidjson::StringBuffer text;
+  rapidjson::Writer<rapidjson::StringBuffer, rapidjson::UTF8<>, rapidjson::UTF8<>, rapidjson::CrtAllocator,
+                    rapidjson::kWriteNanAndInfFlag>
+      writer(text);
+  object.Accept(writer);
+  std::cerr << text.GetString() << '\n';
+  throw std::runtime_error("This is not a profile :(");
+}
+
+}  // namespace zelk

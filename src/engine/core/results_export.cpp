@@ -1,0 +1,55 @@
+#include "engine/core/results_export.hpp"
+
+#include "engine/core/csv.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Adds the matrix that `part` takes out of the values.
+template <typename Matrix, typename Part>
+void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                const std::vector<std::string>& devices, const Matrix& values, Part part) {
+  if (devices.empty()) return;
+  check_matrix_size(time, devices, arma::size(values));
+  entries.push_back(
+      {"results/" + name + ".csv", [&, part] { return make_matrix_csv("time", time, devices, part(values)); }});
+}
+
+template <typename Column>
+void add_column(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time, const Column& values) {
+  if (values.empty()) return;
+  entries.push_back(
+      {"results/" + name + ".csv", [text = make_vector_csv("time", time, name, values)] { return text; }});
+}
+
+}  // namespace
+
+void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                 const std::vector<std::string>& devices, const arma::mat& values) {
+  add_matrix(entries, name, time, devices, values, [](const arma::mat& m) -> const arma::mat& { return m; });
+}
+
+void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                 const std::vector<std::string>& devices, const arma::umat& values) {
+  add_matrix(entries, name, time, devices, values,
+             [](const arma::umat& m) { return arma::conv_to<arma::mat>::from(m); });
+}
+
+void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                 const std::vector<std::string>& devices, const arma::cx_mat& values) {
+  add_matrix(entries, name + "_r", time, devices, values, [](const arma::cx_mat& m) { return arma::mat(real(m)); });
+  add_matrix(entries, name + "_i", time, devices, values, [](const arma::cx_mat& m) { return arma::mat(imag(m)); });
+}
+
+void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                 const arma::vec& values) {
+  add_column(entries, name, time, values);
+}
+
+void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
+                 const arma::uvec& values) {
+  add_column(entries, name, time, values);
+}
+
+}  // namespace zelk

@@ -1,0 +1,96 @@
+#include "engine/core/csv.hpp"
+
+#include <doctest/doctest.h>
+
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <locale>
+#include <random>
+
+#include "engine/core/results_export.hpp"
+
+using namespace zelk;
+
+TEST_CASE("fields are quoted only where they need it") {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""}, {"  plain text ", "  plain text "}, {"a,b", "\"a,b\""}, {"a\"b", "\"a\"\"b\""}, {"\r", "\"\r\""},
+  };
+  for (const auto& [text, field] : cases) CHECK(csv_escape(text) == field);
+  std::string csv;
+  write_csv_row(csv, {"a", "", "b,c"});
+  write_csv_row(csv, {});
+  CHECK(csv == "a,,\"b,c\"\n\n");
+}
+
+TEST_CASE("numbers have 17 digits, as printf writes them in the C locale") {
+  struct Comma : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+  };
+  const std::locale before = std::locale::global(std::locale(std::locale(), new Comma));
+  std::vector<double> numbers = {
+      0.0, -0.0, 1,    3,     0.1,    1e20,     1.5e-7,    1e16, 1e17, -1e17, 123456789012345678.0,
+      -7,  2.5,  1e-5, 1e300, 5e-324, INFINITY, -INFINITY, NAN,  -NAN};
+  std::mt19937_64 random(1);
+  for (int i = 0; i < 10'000; ++i) {
+    const std::uint64_t bits = random();
+    std::memcpy(&numbers.emplace_back(), &bits, sizeof bits);
+  }
+  for (const double number : numbers) {
+    char expected[32];
+    std::snprintf(expected, sizeof expected, "%.17g", number);
+    REQUIRE(double_to_text(number) == expected);
+  }
+  std::locale::global(before);
+}
+
+TEST_CASE("a matrix is a table with an index") {
+  const arma::mat values = {{1, 0.5, 3}, {4, -5, 6}};
+  CHECK(make_matrix_csv("time", {0, 1}, {"a", "b,c", "d"}, values) == "time,a,\"b,c\",d\n0,1,0.5,3\n1,4,-5,6\n");
+  CHECK(make_vector_csv("time", {0.5, 1.5}, "v", arma::uvec{7, 12}) == "time,v\n0.5,7\n1.5,12\n");
+  CHECK_THROWS_WITH(make_matrix_csv("time", {0}, {"a"}, values), "Result row count does not match the row index array");
+  CHECK_THROWS_WITH(make_matrix_csv("time", {0, 1}, {"a"}, values),
+                    "Result column count does not match the metadata headers");
+  CHECK_THROWS_WITH(make_vector_csv("time", {0}, "v", arma::vec{7, 12}),
+                    "Result vector size does not match the row index array");
+}
+
+TEST_CASE("device tables have a column for each thing known") {
+  CHECK(make_bus_info_csv({}) == "idtag,name,device_type\n");
+  CHECK(make_injection_info_csv({{"1", "L,1", "Load", "b", "B"}}) ==
+        "idtag,name,device_type,bus_idtag,bus_name\n1,\"L,1\",Load,b,B\n");
+  const BranchInfo branch = {"1", "L", "Line", "f", "F", "t", "T"};
+  const std::string header = "idtag,name,device_type,bus_from_idtag,bus_from_name,bus_to_idtag,bus_to_name";
+  CHECK(make_branch_info_csv({branch}) == header + "\n1,L,Line,f,F,t,T\n");
+  CHECK(make_rated_branch_info_csv({{branch, 100, 0.1}}) ==
+        header + ",rate,contingency_rate\n1,L,Line,f,F,t,T,100,0.10000000000000001\n");
+}
+
+TEST_CASE("results become the entries of an archive") {
+  const arma::vec time = {0, 1};
+  const std::vector<std::string> devices = {"a"};
+  const std::vector<std::string> nobody;
+  const arma::cx_vec S = {{1, 3}, {2, 4}};
+  const arma::uvec on = {1, 0};
+  std::vector<ZipEntry> entries;
+  add_results(entries, "bus_s", time, devices, S);
+  add_results(entries, "on", time, devices, on);
+  add_results(entries, "hvdc", time, nobody, arma::mat(2, 0));
+  add_results(entries, "error", time, arma::vec{0.5, 0.25});
+  add_results(entries, "converged", time, arma::uvec());
+  CHECK_THROWS_AS(add_results(entries, "bad", time, devices, arma::mat(3, 1)), std::runtime_error);
+
+  const std::pair<const char*, const char*> expected[] = {
+      {"results/bus_s_r.csv", "time,a\n0,1\n1,2\n"},
+      {"results/bus_s_i.csv", "time,a\n0,3\n1,4\n"},
+      {"results/on.csv", "time,a\n0,1\n1,0\n"},
+      {"results/error.csv", "time,error\n0,0.5\n1,0.25\n"},
+  };
+  REQUIRE(entries.size() == std::size(expected));
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    CHECK(entries[i].name == expected[i].first);
+    CHECK(entries[i].text() == expected[i].second);
+  }
+}
