@@ -13,6 +13,7 @@
 #include "engine/devices/transformer.hpp"
 #include "engine/devices/vsc.hpp"
 #include "engine/io/matpower/convert.hpp"
+#include "tests/io/log.hpp"
 
 using namespace zelk;
 
@@ -29,15 +30,6 @@ MatpowerCase parse(const std::string& text) {
 
 MultiCircuit convert(const std::string& text, Logger& logger) {
   return convert_matpower_case(parse(text), "case.m", logger);
-}
-
-/// "message|device" of every entry.
-Texts log_of(const Logger& logger, LogSeverity severity) {
-  Texts texts;
-  for (const LogEntry& entry : logger.entries) {
-    if (entry.severity == severity) texts.push_back(entry.msg + "|" + entry.device);
-  }
-  return texts;
 }
 
 std::string zeros(int n) {

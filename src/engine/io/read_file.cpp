@@ -1,6 +1,7 @@
 #include "engine/io/read_file.hpp"
 
 #include "engine/io/matpower/read_matpower_file.hpp"
+#include "engine/io/psse/read_raw_file.hpp"
 
 namespace zelk {
 
@@ -17,9 +18,14 @@ std::optional<MultiCircuit> read_matpower(const std::string& file_name, Logger& 
   return read_matpower_file(file_name, logger);
 }
 
+std::optional<MultiCircuit> read_raw(const std::string& file_name, Logger& logger, int /*verbose*/) {
+  return read_raw_file(file_name, logger);
+}
+
 constexpr Format formats[] = {
     {".matpower", read_matpower},
     {".m", read_matpower},
+    {".raw", read_raw},
 };
 
 std::string lower_case(std::string text) {

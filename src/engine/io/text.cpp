@@ -10,10 +10,16 @@ namespace zelk {
 std::optional<std::string> read_text_file(const std::string& file_name) {
   std::ifstream file(file_name, std::ios::binary);
   if (!file) return std::nullopt;
-  std::ostringstream bytes;
-  if (file.peek() != std::ifstream::traits_type::eof()) bytes << file.rdbuf();
-  if (file.bad() || bytes.bad()) return std::nullopt;  // a folder, for one
-  return std::move(bytes).str();
+  std::string text;
+  constexpr std::size_t piece = 1 << 20;
+  while (file) {
+    const std::size_t size = text.size();
+    text.resize(size + piece);
+    file.read(text.data() + size, piece);
+    text.resize(size + static_cast<std::size_t>(file.gcount()));
+  }
+  if (file.bad()) return std::nullopt;  // a folder, for one
+  return text;
 }
 
 std::string_view trim(std::string_view text) {
@@ -43,6 +49,12 @@ std::optional<double> take_number(std::string_view& text) {
   }
   text.remove_prefix(static_cast<std::size_t>(end - text.data()));
   return value;
+}
+
+std::int32_t to_integer(double value) {
+  constexpr auto lowest = std::numeric_limits<std::int32_t>::min();
+  constexpr auto highest = std::numeric_limits<std::int32_t>::max();
+  return value > lowest - 1.0 && value < highest + 1.0 ? static_cast<std::int32_t>(value) : lowest;
 }
 
 }  // namespace zelk

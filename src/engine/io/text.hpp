@@ -29,4 +29,7 @@ std::string_view take_until(std::string_view& text, std::string_view separator);
 /// double it is the largest one, or 0.
 std::optional<double> take_number(std::string_view& text);
 
+/// Truncates toward zero. What has no place in 32 bits becomes the smallest number of all.
+std::int32_t to_integer(double value);
+
 }  // namespace zelk

@@ -237,13 +237,6 @@ std::vector<std::string> parse_cell_texts(std::string_view block) {
   return cells;
 }
 
-/// Truncates toward zero. What has no place in 32 bits becomes the smallest number of all.
-std::int32_t to_integer(double value) {
-  constexpr auto lowest = std::numeric_limits<std::int32_t>::min();
-  constexpr auto highest = std::numeric_limits<std::int32_t>::max();
-  return value > lowest - 1.0 && value < highest + 1.0 ? static_cast<std::int32_t>(value) : lowest;
-}
-
 template <typename Record>
 void append_record(std::vector<Record>& records, const Row& row, Logger& logger) {
   constexpr std::span fields = Columns<Record>::fields;

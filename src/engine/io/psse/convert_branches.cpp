@@ -1,0 +1,251 @@
+#include <algorithm>
+#include <cmath>
+#include <format>
+#include <numbers>
+
+#include "engine/devices/line.hpp"
+#include "engine/devices/shunt.hpp"
+#include "engine/devices/switch.hpp"
+#include "engine/devices/transformer_multi.hpp"
+#include "engine/io/psse/convert.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr double degree = std::numbers::pi / 180.0;
+constexpr double unlimited_rate = 9999.0;
+
+template <typename Record>
+std::string code_of(const Record& record) {
+  return std::format("{}_{}_{}", record.I, record.J, record.CKT);
+}
+
+/// The first rating is the device's own; the others stand for contingencies and for protection, relative to it.
+template <typename Record>
+void set_ratings(BranchParent& branch, const Record& record) {
+  branch.rate().fill(record.RATE1 > 0.0 ? record.RATE1 : unlimited_rate);
+  if (record.RATE1 > 0.0 && record.RATE2 > 0.0) branch.set_contingency_factor_val(record.RATE2 / record.RATE1);
+  if (record.RATE1 > 0.0 && record.RATE3 > 0.0) branch.protection_rating_factor.fill(record.RATE3 / record.RATE1);
+}
+
+// Transformers. The units of their data are codes of the record:
+//   CW   1 per unit of the bus voltage, 2 kV, 3 per unit of the winding's rated voltage
+//   CZ   1 per unit on the system's base power, 2 on the transformer's, 3 losses in W and impedance on the
+//   transformer's CM   1 per unit on the system's base power, 2 core losses in W and exciting current on the
+//   transformer's
+
+/// Voltage that a winding is made for.
+double rated_voltage(const PsseTransformerWinding& winding, const Bus& bus) {
+  return winding.NOMV != 0.0 ? winding.NOMV : bus.Vnom;
+}
+
+/// Position of a winding's tap, per unit of its rated voltage.
+double winding_tap(const PsseTransformerWinding& winding, const Bus& bus, std::int32_t CW) {
+  const double rated = rated_voltage(winding, bus);
+  const bool has_voltages = rated != 0.0 && bus.Vnom != 0.0;
+  if (CW == 2) return has_voltages ? winding.WINDV / rated : 1.0;
+  if (CW == 3 || !has_voltages) return winding.WINDV;
+  return winding.WINDV * bus.Vnom / rated;
+}
+
+struct Impedance {
+  double R;
+  double X;
+};
+
+/// Per unit on the system's base power.
+Impedance to_system_base(double R, double X, double SBASE, std::int32_t CZ, double system_base) {
+  const double base = SBASE > 0.0 ? SBASE : system_base;
+  if (CZ == 3) {
+    R = R * 1e-6 / base;
+    X = std::sqrt(std::max(X * X - R * R, 0.0));
+  }
+  const double factor = CZ == 2 || CZ == 3 ? system_base / base : 1.0;
+  return {R * factor, X * factor};
+}
+
+void check_impedance_code(const RawConversion& raw, const PsseTransformer& record) {
+  if (record.CZ < 0 || record.CZ > 3) {
+    raw.logger.add_warning("Unknown impedance code: read as 1", code_of(record), std::to_string(record.CZ));
+  }
+}
+
+/// Admittance of the core, on the side of the first winding.
+void set_core(Transformer2W& transformer, const PsseTransformer& record, double system_base) {
+  transformer.G = record.MAG1;
+  transformer.B = record.MAG2;
+  if (record.CM != 2) return;
+  const double base = record.impedances.SBASE1_2 > 0.0 ? record.impedances.SBASE1_2 : system_base;
+  const double G = record.MAG1 * 1e-6 / system_base;
+  const double Y = record.MAG2 * base / system_base;
+  transformer.G = G;
+  transformer.B = -std::sqrt(std::max(Y * Y - G * G, 0.0));
+}
+
+std::shared_ptr<Transformer2W> convert_raw_transformer_2w(const RawConversion& raw, const PsseTransformer& record) {
+  const std::string code = code_of(record);
+  const auto from = raw.get_bus(record.I, code);
+  const auto to = raw.get_bus(record.J, code);
+  const auto& [first, second, unused] = record.windings;
+  const auto [LV, HV] = std::minmax({rated_voltage(first, *from), rated_voltage(second, *to)});
+  const auto& z = record.impedances;
+  const auto [R, X] = to_system_base(z.R1_2, z.X1_2, z.SBASE1_2, record.CZ, raw.data.SBASE);
+  double tap = winding_tap(first, *from, record.CW) / winding_tap(second, *to, record.CW);
+  if (!(tap > 0.0) || !std::isfinite(tap)) {
+    raw.logger.add_warning("The tap ratio is not positive: read as 1", code, std::to_string(tap));
+    tap = 1.0;
+  }
+  const auto transformer = std::make_shared<Transformer2W>(Transformer2WArgs{.nt = raw.grid.nt,
+                                                                             .name = code,
+                                                                             .code = code,
+                                                                             .bus_from = from,
+                                                                             .bus_to = to,
+                                                                             .HV = HV,
+                                                                             .LV = LV,
+                                                                             .active = record.STAT > 0,
+                                                                             .r = R,
+                                                                             .x = X,
+                                                                             .tap_module = tap,
+                                                                             .tap_phase = first.ANG * degree});
+  set_core(*transformer, record, raw.data.SBASE);
+  set_ratings(*transformer, first);
+  return transformer;
+}
+
+/// Winding k is off when STAT names it: 2 the second, 3 the third, 4 the first.
+bool is_winding_active(std::int32_t STAT, std::size_t k) {
+  constexpr std::int32_t off[] = {4, 2, 3};
+  return STAT > 0 && STAT != off[k];
+}
+
+std::shared_ptr<Transformer3W> convert_raw_transformer_3w(const RawConversion& raw, const PsseTransformer& record) {
+  const std::string code = std::format("{}_{}_{}_{}", record.I, record.J, record.K, record.CKT);
+  const std::array buses{raw.get_bus(record.I, code), raw.get_bus(record.J, code), raw.get_bus(record.K, code)};
+  const std::array<PsseTransformerWinding, 3>& windings = record.windings;
+  const double S = raw.data.SBASE;
+  const auto& z = record.impedances;
+  const Impedance z12 = to_system_base(z.R1_2, z.X1_2, z.SBASE1_2, record.CZ, S);
+  const Impedance z23 = to_system_base(z.R2_3, z.X2_3, z.SBASE2_3, record.CZ, S);
+  const Impedance z31 = to_system_base(z.R3_1, z.X3_1, z.SBASE3_1, record.CZ, S);
+  const auto transformer =
+      std::make_shared<Transformer3W>(Transformer3WArgs{.nt = raw.grid.nt,
+                                                        .code = code,
+                                                        .name = record.NAME.empty() ? code : record.NAME,
+                                                        .bus1 = buses[0],
+                                                        .bus2 = buses[1],
+                                                        .bus3 = buses[2],
+                                                        .V1 = rated_voltage(windings[0], *buses[0]),
+                                                        .V2 = rated_voltage(windings[1], *buses[1]),
+                                                        .V3 = rated_voltage(windings[2], *buses[2]),
+                                                        .active = record.STAT > 0,
+                                                        .r12 = z12.R,
+                                                        .r23 = z23.R,
+                                                        .r31 = z31.R,
+                                                        .x12 = z12.X,
+                                                        .x23 = z23.X,
+                                                        .x31 = z31.X,
+                                                        .rate12 = windings[0].RATE1,
+                                                        .rate23 = windings[1].RATE1,
+                                                        .rate31 = windings[2].RATE1});
+  transformer->bus0()->Vm0.fill(z.VMSTAR);
+  transformer->bus0()->Va0.fill(z.ANSTAR * degree);
+  for (std::size_t k = 0; k < windings.size(); ++k) {
+    Winding& winding = *transformer->windings()[k];
+    winding.tap_module.fill(winding_tap(windings[k], *buses[k], record.CW));
+    winding.tap_phase.fill(windings[k].ANG * degree);
+    winding.active.fill(is_winding_active(record.STAT, k));
+    set_ratings(winding, windings[k]);
+  }
+  set_core(*transformer->winding1(), record, S);
+  return transformer;
+}
+
+void convert_transformers(RawConversion& raw) {
+  for (const PsseTransformer& record : raw.data.transformers) {
+    if (record.I < 1 || record.J < 1 || record.K < 0) {
+      raw.logger.add_error("Invalid transformer ", code_of(record));
+      continue;
+    }
+    check_impedance_code(raw, record);
+    if (!record.has_three_windings()) {
+      raw.grid.add_transformer(convert_raw_transformer_2w(raw, record));
+      continue;
+    }
+    const auto transformer = convert_raw_transformer_3w(raw, record);
+    raw.grid.add_transformer_3w(transformer);
+    raw.grid.add_bus(transformer->bus0());
+    for (const auto& winding : transformer->windings()) raw.grid.add_winding(winding);
+  }
+}
+
+// Lines
+
+void add_line_shunt(RawConversion& raw, const std::string& line, const std::shared_ptr<Bus>& bus, double G, double B) {
+  if (G == 0.0 && B == 0.0) return;
+  const double S = raw.data.SBASE;  // the record is per unit, a shunt in MW and MVAr
+  raw.grid.add_shunt(std::make_shared<Shunt>(
+      ShuntArgs{.nt = raw.grid.nt, .bus = bus, .name = line, .code = bus->code + "_1", .G = G * S, .B = B * S}));
+}
+
+void convert_lines(RawConversion& raw) {
+  for (PsseBranch record : raw.data.branches) {
+    record.J = record.J < 0 ? -record.J : record.J;  // a minus marks the end that is metered
+    const std::string code = code_of(record);
+    if (record.I < 1 || record.J < 1) {
+      raw.logger.add_error("Invalid branch ", code);
+      continue;
+    }
+    const auto from = raw.get_bus(record.I, code);
+    const auto to = raw.get_bus(record.J, code);
+    const auto line = std::make_shared<Line>(LineArgs{.nt = raw.grid.nt,
+                                                      .name = code,
+                                                      .code = code,
+                                                      .bus_from = from,
+                                                      .bus_to = to,
+                                                      .r = record.R,
+                                                      .x = record.X,
+                                                      .b = record.B,
+                                                      .active = record.ST != 0});
+    set_ratings(*line, record);
+    raw.grid.add_line(line);
+    add_line_shunt(raw, code, from, record.GI, record.BI);
+    add_line_shunt(raw, code, to, record.GJ, record.BJ);
+  }
+}
+
+}  // namespace
+
+void convert_raw_branches(RawConversion& raw) {
+  convert_transformers(raw);
+  convert_lines(raw);
+}
+
+void convert_raw_switches(RawConversion& raw) {
+  for (const PsseSwitchingDevice& record : raw.data.switching_devices) {
+    const std::string code = code_of(record);
+    const std::string name = record.NAME.empty() ? code : record.NAME;
+    if (record.I < 1 || record.J < 1) {
+      raw.logger.add_error("Invalid switch ", name);
+      continue;
+    }
+    const auto from = raw.find_bus(record.I);
+    const auto to = raw.find_bus(record.J);
+    if (!from || !to) {
+      raw.logger.add_error("Switch bus is missing! ", code);
+      continue;
+    }
+    const auto device = std::make_shared<Switch>(SwitchArgs{.nt = raw.grid.nt,
+                                                            .bus_from = from,
+                                                            .bus_to = to,
+                                                            .name = name,
+                                                            .code = code,
+                                                            .x = record.X,
+                                                            .active = record.STAT != 0,
+                                                            .normal_open = record.NSTAT != 0});
+    if (record.RATE1 > 0.0) set_ratings(*device, record);
+    raw.grid.add_switch(device);
+  }
+}
+
+}  // namespace zelk

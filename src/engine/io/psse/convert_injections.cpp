@@ -1,0 +1,135 @@
+#include <cmath>
+#include <format>
+#include <tuple>
+
+#include "engine/devices/generator.hpp"
+#include "engine/devices/load.hpp"
+#include "engine/devices/shunt.hpp"
+#include "engine/io/psse/convert.hpp"
+
+namespace zelk {
+
+namespace {
+
+void convert_loads(RawConversion& raw) {
+  for (const PsseLoad& record : raw.data.loads) {
+    const std::string code = std::format("{}_{}", record.I, record.ID);
+    const auto bus = raw.find_bus(record.I);
+    if (!bus) {
+      raw.logger.add_error("Load bus is missing! ", code);
+      continue;
+    }
+    raw.grid.add_load(std::make_shared<Load>(LoadArgs{.nt = raw.grid.nt,
+                                                      .bus = bus,
+                                                      .name = code,
+                                                      .code = code,
+                                                      .G = record.YP,
+                                                      .B = record.YQ,
+                                                      .Ir = record.IP,
+                                                      .Ii = -record.IQ,
+                                                      .P = record.PL,
+                                                      .Q = record.QL,
+                                                      .active = record.STATUS > 0}));
+  }
+}
+
+void convert_generators(RawConversion& raw) {
+  for (const PsseGenerator& record : raw.data.generators) {
+    const std::string code = std::format("{}_{}", record.I, record.ID);
+    const auto bus = raw.find_bus(record.I);
+    if (!bus) {
+      raw.logger.add_error("Generator bus is missing! ", code);
+      continue;
+    }
+    const double S = std::hypot(record.PG, record.QG);
+    const auto generator = std::make_shared<Generator>(GeneratorArgs{.nt = raw.grid.nt,
+                                                                     .bus = bus,
+                                                                     .name = code,
+                                                                     .code = code,
+                                                                     .P = record.PG,
+                                                                     .Q = record.QG,
+                                                                     .vset = record.VS,
+                                                                     .Qmin = record.QB,
+                                                                     .Qmax = record.QT,
+                                                                     .Snom = record.MBASE,
+                                                                     .active = record.STAT > 0,
+                                                                     .Pmin = record.PB,
+                                                                     .Pmax = record.PT,
+                                                                     .power_factor = S > 0.0 ? record.PG / S : 0.8});
+    if (record.IREG > 0 && record.IREG != record.I) {
+      if (const auto controlled = raw.find_bus(record.IREG)) generator->control_bus.fill(controlled);
+    }
+    raw.grid.add_generator(generator);
+  }
+}
+
+void convert_fixed_shunts(RawConversion& raw) {
+  for (const PsseFixedShunt& record : raw.data.fixed_shunts) {
+    const auto bus = raw.find_bus(record.I);
+    if (!bus) {
+      raw.logger.add_error("Shunt bus is missing! ", std::format("Load{}_{}", record.I, record.ID));
+      continue;
+    }
+    const std::string code = std::format("{}_1", record.I);
+    raw.grid.add_shunt(std::make_shared<Shunt>(ShuntArgs{.nt = raw.grid.nt,
+                                                         .bus = bus,
+                                                         .name = code,
+                                                         .code = code,
+                                                         .G = record.GL,
+                                                         .B = record.BL,
+                                                         .active = record.STATUS > 0}));
+  }
+}
+
+/// MVAr that the blocks can give in all: (lowest, highest).
+std::pair<double, double> susceptance_range(const PsseSwitchedShunt& r) {
+  double lowest = 0.0;
+  double highest = 0.0;
+  for (const double block :
+       {r.N1 * r.B1, r.N2 * r.B2, r.N3 * r.B3, r.N4 * r.B4, r.N5 * r.B5, r.N6 * r.B6, r.N7 * r.B7, r.N8 * r.B8}) {
+    (block < 0.0 ? lowest : highest) += block;
+  }
+  return {lowest, highest};
+}
+
+/// Only a bank that adjusts continuously holds its voltage in a power flow; any other stays as the file left it.
+void convert_switched_shunts(RawConversion& raw) {
+  enum Mode { locked, discrete, continuous };
+  for (const PsseSwitchedShunt& record : raw.data.switched_shunts) {
+    const std::string name = std::format("CtrlShunt_{}", record.I);
+    const auto bus = raw.find_bus(record.I);
+    if (!bus) {
+      raw.logger.add_error("Switched shunt bus is missing! ", name);
+      continue;
+    }
+    const bool shares_control = record.MODSW == discrete || record.MODSW == continuous;
+    ControllableShuntArgs args{.nt = raw.grid.nt,
+                               .bus = bus,
+                               .name = name,
+                               .code = std::format("{}_1", record.I),
+                               .active = record.STAT != 0,
+                               .B = shares_control ? record.BINIT * record.RMPCT / 100.0 : record.BINIT,
+                               .control_mode = ShuntControlMode::Discrete};
+    if (record.MODSW == locked) args.control_mode = ShuntControlMode::Locked;
+    if (record.MODSW == continuous) args.control_mode = ShuntControlMode::Continuous;
+    if (record.VSWLO > 0.0 && record.VSWHI >= record.VSWLO) {
+      args.vset = (record.VSWLO + record.VSWHI) / 2.0;
+      args.vmin = record.VSWLO;
+      args.vmax = record.VSWHI;
+    }
+    if (record.SWREM > 0 && record.SWREM != record.I) args.control_bus = raw.find_bus(record.SWREM);
+    std::tie(args.bmin, args.bmax) = susceptance_range(record);
+    raw.grid.add_controllable_shunt(std::make_shared<ControllableShunt>(args));
+  }
+}
+
+}  // namespace
+
+void convert_raw_injections(RawConversion& raw) {
+  convert_loads(raw);
+  convert_generators(raw);
+  convert_fixed_shunts(raw);
+  convert_switched_shunts(raw);
+}
+
+}  // namespace zelk

@@ -1,0 +1,334 @@
+#include "engine/io/psse/parse_case.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+
+#include "engine/core/text.hpp"
+#include "engine/io/psse/columns.hpp"
+
+namespace zelk {
+
+namespace {
+
+using Lines = std::vector<std::string_view>;
+
+/// What is left of a file to read, and where its problems go.
+struct Input {
+  RawSections sections;
+  Logger& logger;
+  int version = 33;
+  std::string_view group;   // that is being read
+  std::string_view record;  // its first line
+
+  /// Takes the lines of a group. Files name it in several ways.
+  Lines take(std::initializer_list<std::string_view> names) {
+    Lines lines;
+    for (const std::string_view name : names) {
+      const auto section = sections.find(name);
+      if (section == sections.end()) continue;
+      lines.insert(lines.end(), section->second.begin(), section->second.end());
+      sections.erase(section);
+    }
+    group = *names.begin();
+    return lines;
+  }
+
+  /// The group and the fields that come first, which tell a record from others.
+  std::string record_name() const {
+    std::string name(group);
+    std::string_view rest = strip_comment(record);
+    for (int i = 0; i < 3 && !rest.empty(); ++i) name.append(i == 0 ? " " : ",").append(trim(take_token(rest)));
+    return valid_utf8(std::move(name));
+  }
+};
+
+/// Without the quotes around it and the white space on both sides of them.
+std::string_view unquoted(std::string_view token) {
+  const auto is_outer = [](char c) { return is_space(c) || c == '\'' || c == '"'; };
+  while (!token.empty() && is_outer(token.front())) token.remove_prefix(1);
+  while (!token.empty() && is_outer(token.back())) token.remove_suffix(1);
+  return token;
+}
+
+void store(std::string_view token, std::string& field, const Input&) {
+  field = valid_utf8(std::string(unquoted(token)));
+}
+
+/// A field that is left out keeps its default; one that is no number reads as the number in front, or as 0.
+void store(std::string_view token, double& field, const Input& input) {
+  std::string_view rest = unquoted(token);
+  if (rest.empty()) return;
+  const char first = rest[rest.size() > 1 && (rest[0] == '-' || rest[0] == '+') ? 1 : 0];
+  const bool is_word = first != '.' && (first < '0' || first > '9');  // "inf" and "nan" among them
+  const std::optional<double> value = is_word ? std::nullopt : take_number(rest);
+  field = rest.starts_with('e') || rest.starts_with('E') ? 0.0 : value.value_or(0.0);
+  if (!value || !rest.empty() || std::abs(*value) == std::numeric_limits<double>::max()) {
+    input.logger.add_warning("Not a number", input.record_name(), valid_utf8(std::string(trim(token))),
+                             std::to_string(field));
+  }
+}
+
+void store(std::string_view token, std::int32_t& field, const Input& input) {
+  double value = field;
+  store(token, value, input);
+  constexpr double lowest = std::numeric_limits<std::int32_t>::min();
+  constexpr double highest = std::numeric_limits<std::int32_t>::max();
+  field = static_cast<std::int32_t>(std::clamp(value, lowest, highest));
+  if (value < lowest || value > highest) {
+    input.logger.add_warning("Not an integer of 32 bits", input.record_name(), std::string(trim(token)),
+                             std::to_string(field));
+  }
+}
+
+template <typename Record, std::size_t n>
+void parse_line(std::string_view line, const Column<Record> (&columns)[n], Record& record, const Input& input) {
+  std::string_view rest = trim(strip_comment(line));
+  for (const Column<Record>& column : columns) {
+    if (rest.empty()) return;
+    if (input.version < column.first_version || input.version > column.last_version) continue;
+    const std::string_view token = take_token(rest);
+    std::visit([&](auto member) { store(token, record.*member, input); }, column.field);
+  }
+}
+
+/// One record a line.
+template <typename Record, std::size_t n>
+std::vector<Record> parse_records(Input& input, std::initializer_list<std::string_view> names,
+                                  const Column<Record> (&columns)[n]) {
+  const Lines lines = input.take(names);
+  std::vector<Record> records(lines.size());
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    input.record = lines[i];
+    parse_line(lines[i], columns, records[i], input);
+  }
+  return records;
+}
+
+std::size_t count_tokens(std::string_view line) {
+  std::string_view rest = trim(strip_comment(line));
+  std::size_t count = 0;
+  for (; !rest.empty(); ++count) take_token(rest);
+  return count;
+}
+
+std::vector<PsseBus> parse_buses(Input& input) {
+  if (!input.sections.contains("bus")) throw std::runtime_error("No buses in the .raw file! :(");
+  Lines& lines = input.sections.find("bus")->second;
+  std::erase_if(lines, [&](std::string_view line) {
+    if (line.contains(',')) return false;
+    input.logger.add_warning("A bus record without a comma is skipped", valid_utf8(std::string(line.substr(0, 40))));
+    return true;
+  });
+  return parse_records(input, {"bus"}, bus_columns);
+}
+
+std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
+  const Lines lines = input.take({"induction machine"});
+  std::vector<PsseInductionMachine> machines;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    PsseInductionMachine& machine = machines.emplace_back();
+    input.record = lines[i];
+    parse_line(lines[i], induction_machine_columns, machine, input);
+    if (count_tokens(lines[i]) != std::size(induction_machine_columns)) continue;
+    if (lines.size() - i < 3) throw std::runtime_error("Raw induction machine data is incomplete");
+    parse_line(lines[++i], induction_machine_model_columns, machine, input);
+    parse_line(lines[++i], induction_machine_end_columns, machine, input);
+  }
+  if (!machines.empty()) {
+    input.logger.add_warning("Induction machines are not converted", "", std::to_string(machines.size()));
+  }
+  return machines;
+}
+
+/// Versions from 34 on let three blocks of nodes, switches and terminals follow each substation.
+std::vector<PsseSubstation> parse_substations(Input& input) {
+  const Lines lines = input.take({"substation"});
+  std::vector<PsseSubstation> substations;
+  if (lines.empty()) return substations;
+  if (input.version < 34) throw std::runtime_error("Unsupported PSSE substation version");
+  const auto is_end = [&](std::size_t i) { return trim(strip_comment(lines[i])) == "0"; };
+  bool skipped = false;
+  for (std::size_t i = 0; i < lines.size() && !is_end(i);) {
+    input.record = lines[i];
+    parse_line(lines[i++], substation_columns, substations.emplace_back(), input);
+    for (int block = 0; block < 3 && i < lines.size(); ++block, ++i) {
+      for (; i < lines.size() && !is_end(i); ++i) skipped = true;
+    }
+  }
+  if (skipped) input.logger.add_warning("PSSE 34+ substation node/switch/terminal records were skipped");
+  return substations;
+}
+
+std::vector<PsseSwitchingDevice> parse_switching_devices(Input& input) {
+  const Lines lines = input.take({"system switching device"});
+  if (!lines.empty() && input.version < 34) {
+    throw std::runtime_error("Unsupported PSSE system switching device version");
+  }
+  std::vector<PsseSwitchingDevice> devices(lines.size());
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    input.record = lines[i];
+    if (count_tokens(lines[i]) == std::size(short_switching_device_columns)) {
+      parse_line(lines[i], short_switching_device_columns, devices[i], input);
+    } else {
+      parse_line(lines[i], switching_device_columns, devices[i], input);
+    }
+  }
+  return devices;
+}
+
+/// Four lines for two windings, five for three.
+std::vector<PsseTransformer> parse_transformers(Input& input) {
+  const Lines lines = input.take({"transformer"});
+  std::vector<PsseTransformer> transformers;
+  for (std::size_t i = 0; i < lines.size();) {
+    PsseTransformer transformer;
+    input.record = lines[i];
+    parse_line(lines[i], transformer_columns, transformer, input);
+    const std::size_t windings = transformer.has_three_windings() ? 3 : 2;
+    if (lines.size() - i < 2 + windings) {
+      input.logger.add_error("The record is cut off and is not read", input.record_name());
+      break;
+    }
+    parse_line(lines[i + 1], transformer_impedance_columns, transformer.impedances, input);
+    for (std::size_t k = 0; k < windings; ++k) {
+      parse_line(lines[i + 2 + k], transformer_winding_columns, transformer.windings[k], input);
+    }
+    transformers.push_back(std::move(transformer));
+    i += 2 + windings;
+  }
+  return transformers;
+}
+
+/// From version 35 on a table may go on over several lines. Three zeros end it.
+std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& input) {
+  const Lines long_tables = input.version >= 35 ? input.take({"impedance correction table"}) : Lines{};
+  std::vector<PsseImpedanceCorrectionTable> tables;
+  const auto is_closed = [](const std::string& text) {
+    std::vector<std::string_view> tokens;
+    for (std::string_view rest = text; !rest.empty();) tokens.push_back(unquoted(take_token(rest)));
+    const auto is_zero = [](std::string_view token) {
+      return !token.empty() && token.find_first_not_of("0.") == token.npos;
+    };
+    return tokens.size() >= 3 && std::all_of(tokens.end() - 3, tokens.end(), is_zero);
+  };
+  std::string table;
+  for (const std::string_view line : long_tables) {
+    const std::string text(trim(strip_comment(line)));
+    table += table.empty() ? text : "," + text;
+    if (!is_closed(text)) continue;
+    input.record = table;
+    parse_line(table, impedance_correction_columns, tables.emplace_back(), input);
+    table.clear();
+  }
+  if (!table.empty()) throw std::runtime_error("Impedance correction table termination not found");
+  std::ranges::move(
+      parse_records(input, {"impedance correction table", "impedance correction"}, impedance_correction_columns),
+      std::back_inserter(tables));
+  return tables;
+}
+
+/// The lines of a group whose records take three each.
+Lines take_in_threes(Input& input, std::initializer_list<std::string_view> names) {
+  Lines lines = input.take(names);
+  if (lines.size() % 3 != 0) {
+    throw std::runtime_error("Raw files must contain exactly 3 rows per " + std::string(input.group) +
+                             " object, the file contains " + std::to_string(lines.size()));
+  }
+  return lines;
+}
+
+std::vector<PsseTwoTerminalDcLine> parse_two_terminal_dc_lines(Input& input) {
+  const Lines lines = take_in_threes(input, {"two-terminal dc line", "2-terminal dc line", "two-terminal dc"});
+  std::vector<PsseTwoTerminalDcLine> links(lines.size() / 3);
+  for (std::size_t i = 0; i < links.size(); ++i) {
+    input.record = lines[3 * i];
+    parse_line(lines[3 * i], two_terminal_dc_columns, links[i], input);
+    parse_line(lines[3 * i + 1], dc_converter_columns, links[i].rectifier, input);
+    parse_line(lines[3 * i + 2], dc_converter_columns, links[i].inverter, input);
+  }
+  return links;
+}
+
+std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
+  const Lines lines = take_in_threes(input, {"vsc dc line", "vsc dc", "voltage source converter"});
+  std::vector<PsseVscDcLine> links(lines.size() / 3);
+  for (std::size_t i = 0; i < links.size(); ++i) {
+    input.record = lines[3 * i];
+    parse_line(lines[3 * i], vsc_dc_columns, links[i], input);
+    parse_line(lines[3 * i + 1], vsc_converter_columns, links[i].converters[0], input);
+    parse_line(lines[3 * i + 2], vsc_converter_columns, links[i].converters[1], input);
+  }
+  return links;
+}
+
+/// Groups that no grid is made from, and those that nobody knows.
+void report_the_rest(Input& input) {
+  if (!input.take({"gne", "gne device"}).empty()) input.logger.add_warning("GNE data is parsed but not converted");
+  input.take({"info", "comment", "comment2", "system-wide", "multi-section line", "multi-section line group",
+              "multi-section line grouping"});
+  for (const auto& [name, lines] : input.sections) {
+    if (!lines.empty()) input.logger.add_warning("The record group is not read", name, std::to_string(lines.size()));
+  }
+}
+
+/// Files before version 30 tell their version only in the comment of the first line: "0, 100.00 / PSS/E-29.3 ...".
+std::optional<double> version_in_comment(std::string_view line) {
+  std::string_view comment = line.substr(strip_comment(line).size());
+  for (const std::string_view program : {"PSS/E", "PSS(R)E"}) {
+    const std::size_t at = comment.find(program);
+    if (at == std::string_view::npos) continue;
+    comment.remove_prefix(std::min(at + program.size() + 1, comment.size()));
+    return take_number(comment);
+  }
+  return std::nullopt;
+}
+
+PSSeCircuit parse_case_identification(Input& input) {
+  const Lines info = input.take({"info"});
+  if (info.empty()) throw std::out_of_range("map::at");
+  PSSeCircuit data;
+  input.record = info.front();
+  parse_line(info.front(), case_columns, data, input);
+  if (count_tokens(info.front()) < 3) data.REV = version_in_comment(info.front()).value_or(data.REV);
+  return data;
+}
+
+}  // namespace
+
+PSSeCircuit parse_raw_case(RawSections sections, Logger& logger) {
+  Input input{.sections = std::move(sections), .logger = logger};
+  PSSeCircuit data = parse_case_identification(input);
+  const std::int32_t version = to_integer(data.REV);
+  input.version = version < 29 ? 33 : std::min(version, 36);
+
+  data.buses = parse_buses(input);
+  data.areas = parse_records(input, {"area", "area data", "area interchange"}, area_columns);
+  data.inter_area_transfers =
+      parse_records(input, {"inter-area transfer", "interarea transfer"}, inter_area_transfer_columns);
+  data.zones = parse_records(input, {"zone"}, zone_columns);
+  data.owners = parse_records(input, {"owner"}, owner_columns);
+  data.loads = parse_records(input, {"load"}, load_columns);
+  data.fixed_shunts = parse_records(input, {"fixed shunt", "fixed bus shunt", "shunt"}, fixed_shunt_columns);
+  data.switched_shunts = parse_records(input, {"switched shunt"}, switched_shunt_columns);
+  data.substations = parse_substations(input);
+  data.generators = parse_records(input, {"generator", "unit"}, generator_columns);
+  data.induction_machines = parse_induction_machines(input);
+  data.branches = parse_records(input, {"branch", "nontransformer branch"}, branch_columns);
+  data.transformers = parse_transformers(input);
+  data.impedance_correction_tables = parse_impedance_corrections(input);
+  data.two_terminal_dc_lines = parse_two_terminal_dc_lines(input);
+  data.vsc_dc_lines = parse_vsc_dc_lines(input);
+  data.facts_devices = parse_records(input, {"facts device", "facts control device"}, facts_columns);
+  data.switching_devices = parse_switching_devices(input);
+  report_the_rest(input);
+
+  if (version != input.version) {
+    logger.add_warning("PSSE version normalized to supported range", "", std::to_string(version),
+                       std::to_string(input.version));
+  }
+  return data;
+}
+
+}  // namespace zelk
