@@ -1,8 +1,68 @@
 #include <doctest/doctest.h>
 
+#include "engine/compiler/field_operations.hpp"
 #include "engine/compiler/numerical_circuit.hpp"
+#include "engine/core/logger.hpp"
 
 using namespace zelk;
+
+namespace {
+
+/// Calls `visit` with the name of each record of a circuit and a pointer to it.
+template <typename Visit>
+void for_each_record(Visit&& visit) {
+  visit(&NumericalCircuit::bus_data);
+  visit(&NumericalCircuit::active_branch_data);
+  visit(&NumericalCircuit::passive_branch_data);
+  visit(&NumericalCircuit::hvdc_data);
+  visit(&NumericalCircuit::vsc_data);
+  visit(&NumericalCircuit::generator_data);
+  visit(&NumericalCircuit::battery_data);
+  visit(&NumericalCircuit::load_data);
+  visit(&NumericalCircuit::shunt_data);
+}
+
+template <typename T>
+void mark(arma::Col<T>& column, int first) {
+  for (std::size_t i = 0; i < column.n_elem; ++i) column[i] = static_cast<T>(first + static_cast<int>(i));
+}
+void mark(Bits& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) column[i] = (first + i) % 2 == 0;
+}
+void mark(TextColumn& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) column.set(i, std::to_string(first + i));
+}
+template <typename T>
+void mark(std::vector<T>& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) {
+    if constexpr (std::is_enum_v<T>) column[i] = static_cast<T>(first + i);
+    if constexpr (std::is_same_v<T, std::vector<double>>) column[i] = {first + static_cast<double>(i)};
+    if constexpr (requires { column[i].fill(1.0); }) column[i].fill(first + static_cast<double>(i));
+  }
+}
+
+template <typename Entry>
+bool same(const Entry& a, const Entry& b) {
+  if constexpr (requires { a.n_elem; }) {
+    return arma::approx_equal(a, b, "absdiff", 0.0);
+  } else {
+    return a == b;
+  }
+}
+
+/// How far the listed columns and the base reach in a record, laid out in their order.
+template <typename Record>
+std::size_t listed_size() {
+  std::size_t end = 2 * sizeof(std::uint64_t);  // the counts
+  if constexpr (requires { typename Record::Base; }) end = sizeof(typename Record::Base);
+  const auto place = [&]<typename Column>(Column Record::*) {
+    end = (end + alignof(Column) - 1) / alignof(Column) * alignof(Column) + sizeof(Column);
+  };
+  std::apply([&](const auto&... field) { (place(field.column), ...); }, Record::fields());
+  return end;
+}
+
+}  // namespace
 
 TEST_CASE("a new record is in service, joins nothing and counts from zero") {
   const PassiveBranchData branches(2, 3);
@@ -12,4 +72,86 @@ TEST_CASE("a new record is in service, joins nothing and counts from zero") {
   CHECK(branches.C_branch_bus_f().n_rows == 2);
   CHECK(branches.C_branch_bus_f().n_cols == 3);
   CHECK(branches.C_branch_bus_f().n_nonzero == 0);
+}
+
+TEST_CASE("the lists leave out no column") {
+  for_each_record([]<typename Record>(Record NumericalCircuit::*) {
+    std::size_t other_members = 0;
+    if constexpr (requires { &Record::any_pf_control; }) other_members = alignof(Record);
+    if constexpr (std::is_same_v<Record, GeneratorData>) other_members = sizeof(Record::name_to_idx);
+    CHECK(sizeof(Record) == listed_size<Record>() + other_members);
+  });
+}
+
+TEST_CASE("every column of every record survives an island cut") {
+  // Four buses and four elements of each kind; the odd ones make the island.
+  NumericalCircuit whole({4, 4, 4, 4, 4, 4, 4, 4}, 50.0, 3);
+  whole.passive_branch_data.add_phases();
+  whole.load_data.add_phases();
+  whole.shunt_data.add_phases();
+  int first = 1;
+  for_each_record([&]<typename Record>(Record NumericalCircuit::* record) {
+    for_each_field<Record>([&]<typename F>(const F& field) { mark(whole.*record.*field.column, first += 10); });
+    auto& data = whole.*record;
+    if constexpr (requires { data.active; }) data.active.ones();
+    for_each_field<Record>([&]<typename F>(const F& field) {
+      if constexpr (F::holds == Holds::Buses) data.*field.column = {0, 1, 2, 3};
+      if constexpr (F::holds == Holds::Elements) data.*field.column = {0, 3, 2, 1};
+    });
+    if constexpr (requires { data.T; }) data.T = {2, 3, 0, 1};
+  });
+
+  Logger logger;
+  const NumericalCircuit island = whole.get_island({1, 3}, logger);
+  CHECK(island.Sbase == 50.0);
+  CHECK(island.t_idx == 3);
+  CHECK(!logger.has_logs());
+  for_each_record([&]<typename Record>(Record NumericalCircuit::* record) {
+    for_each_field<Record>([&]<typename F>(const F& field) {
+      CAPTURE(field.name);
+      const auto& before = whole.*record.*field.column;
+      const auto& after = island.*record.*field.column;
+      REQUIRE(after.size() == 2);
+      for (std::size_t i = 0; i < 2; ++i) {
+        const std::size_t original = 2 * i + 1;
+        if constexpr (F::holds == Holds::Origins) {
+          CHECK(after[i] == original);
+        } else if constexpr (F::holds == Holds::Buses || F::holds == Holds::Elements) {
+          CHECK(2 * after[i] + 1 == before[original]);
+        } else {
+          CHECK(same(after[i], before[original]));
+        }
+      }
+    });
+  });
+}
+
+TEST_CASE("copies share texts until one of them writes") {
+  TextColumn names({"a", "b", "c"});
+  const TextColumn copy = names;
+  const TextColumn part = names.select({2, 0});
+  CHECK(&part[1] == &names[0]);
+  names.set(0, "new");
+  CHECK(names[0] == "new");
+  CHECK(copy[0] == "a");
+  CHECK(part.to_list() == std::vector<std::string>{"c", "a"});
+  CHECK_THROWS_AS(names[3], std::out_of_range);
+}
+
+TEST_CASE("an HVDC line that follows the angles stops at its rating") {
+  HvdcData hvdc(2, 2);
+  hvdc.set_bus_from_to(0, 0, 1);
+  hvdc.set_bus_from_to(1, 0, 1);
+  hvdc.control_mode[0] = HvdcControlType::type_0_free;
+  hvdc.angle_droop[0] = 1.0;
+  hvdc.rates.fill(10.0);
+  hvdc.r.fill(2.0);
+  hvdc.Vnf.fill(5.0);
+  hvdc.Vset_f.fill(1.0);
+  const HvdcInjections result = compute_hvdc_injections(hvdc, {1.0, 0.0}, 100.0);
+  CHECK(result.n_free == 1);
+  CHECK(result.Pf[0] == doctest::Approx(-0.10));
+  CHECK(result.losses[0] == doctest::Approx(0.08));  // 2 · (10 / 5)² MW
+  CHECK(result.Pbus[1] == doctest::Approx(0.02));
+  CHECK(result.loading[1] == 0.0);
 }

@@ -7,10 +7,21 @@
 //   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt)
 //   ytf = -ys / (tap vt vf)             ytt = (ys + ysh2) / vt²
 
+#include <complex>
+
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/two_ports.hpp"
 
 namespace zelk {
+
+/// What a branch is to the rest of the grid, see two_ports.hpp.
+struct TwoPort {
+  std::complex<double> ff;
+  std::complex<double> ft;
+  std::complex<double> tf;
+  std::complex<double> tt;
+};
+TwoPort branch_two_port(std::complex<double> ys, std::complex<double> ysh2, double m, double tau, double vf, double vt);
 
 /// Ybus, the branch-end matrices (If = Yf V, It = Yt V) and the two-ports they are made of, all per unit.
 struct AdmittanceMatrices {
@@ -26,7 +37,7 @@ struct AdmittanceMatrices {
   arma::cx_vec ytt;
   arma::vec vtap_f;
   arma::vec vtap_t;
-  arma::uvec F;  // `no_position`: the branch carries nothing
+  arma::uvec F;
   arma::uvec T;
 
   // Where the two-port of each branch stands in the values of the matrices. `Yt` has the pattern of `Yf`.
@@ -46,7 +57,7 @@ struct AdmittanceMatrices {
   void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
 };
 
-/// The matrices of the branches that are `conducting`, at the given taps.
+/// The matrices at the given taps. A branch that is not `conducting` admits nothing, but keeps its place in them.
 AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const Flags& conducting,
                                        const arma::vec& tap_module, const arma::vec& tap_angle,
                                        const arma::cx_vec& Yshunt_bus);

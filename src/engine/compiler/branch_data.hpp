@@ -145,9 +145,9 @@ struct ActiveBranchData {
   arma::vec tap_angle_max;
   std::vector<TapModuleControl> tap_module_control_mode;
   std::vector<TapPhaseControl> tap_phase_control_mode;
-  arma::ivec tap_controlled_buses;
-  arma::vec Pset;  // per unit
-  arma::vec Qset;  // per unit
+  arma::ivec tap_controlled_buses;  // where the tap holds a voltage; an island keeps the whole circuit's positions
+  arma::vec Pset;                   // per unit
+  arma::vec Qset;                   // per unit
   arma::vec vset;
   bool any_pf_control = false;  // some branch or converter controls a power flow
 
@@ -167,7 +167,7 @@ struct ActiveBranchData {
         field(&A::tap_angle_max, "tap_angle_max", 6.28),
         field(&A::tap_module_control_mode, "tap_module_control_mode"),
         field(&A::tap_phase_control_mode, "tap_phase_control_mode"),
-        field<Holds::WholeCircuitBuses>(&A::tap_controlled_buses, "tap_controlled_buses"),
+        field(&A::tap_controlled_buses, "tap_controlled_buses"),
         field(&A::Pset, "Pset"),
         field(&A::Qset, "Qset"),
         field(&A::vset, "vset", 1),

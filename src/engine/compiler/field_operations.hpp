@@ -93,14 +93,12 @@ void translate_positions(arma::ivec& positions, Translate&& translate) {
   }
 }
 
-/// The record of some elements, given ascending, in a circuit of `nbus` buses. `new_bus` gives the position there of a
-/// bus of this circuit, or -1.
+/// Writes into the new record `part` some elements of this one, given ascending. `new_bus` gives the position of a bus
+/// in the circuit of `part`, or -1.
 template <typename Record, typename NewBus>
-Record slice(const Record& record, const arma::uvec& elements, std::uint64_t nbus, NewBus&& new_bus) {
-  Record part;
-  part.nbus = nbus;
+void slice(const Record& record, const arma::uvec& elements, NewBus&& new_bus, Record& part) {
   element_count(part) = elements.n_elem;
-  if (elements.empty()) return part;
+  if (elements.empty()) return;
   const auto new_element = [&](arma::sword old) -> arma::sword {
     const auto place = std::lower_bound(elements.begin(), elements.end(), static_cast<arma::uword>(old));
     return place != elements.end() && *place == static_cast<arma::uword>(old) ? place - elements.begin() : -1;
@@ -110,22 +108,19 @@ Record slice(const Record& record, const arma::uvec& elements, std::uint64_t nbu
     auto& selection = part.*field.column;
     if constexpr (F::holds == Holds::Origins) {
       selection = elements;
-    } else if constexpr (F::holds == Holds::PhaseValues) {
-      if (!column.empty()) selection = select(column, elements);
-    } else {
+    } else if (F::holds != Holds::PhaseValues || column.size() > 0) {
       selection = select(column, elements);
     }
     if constexpr (F::holds == Holds::Buses) translate_positions(selection, new_bus);
     if constexpr (F::holds == Holds::Elements) translate_positions(selection, new_element);
   });
-  return part;
 }
 
 /// Lets every reference to a bus follow `bus_map`.
 template <typename Record>
 void remap_buses(Record& record, const std::vector<std::int64_t>& bus_map) {
   for_each_field<Record>([&]<typename F>(const F& field) {
-    if constexpr (F::holds == Holds::Buses || F::holds == Holds::WholeCircuitBuses) {
+    if constexpr (F::holds == Holds::Buses) {
       translate_positions(record.*field.column, [&](arma::sword old) { return bus_map.at(old); });
     }
   });

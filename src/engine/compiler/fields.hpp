@@ -23,12 +23,11 @@ using PhaseMatrix = arma::cx_mat::fixed<4, 4>;
 /// What the entries of a column are, hence what becomes of them when a circuit is cut or its buses merge.
 enum class Holds {
   Values,
-  Buses,              // positions of buses, -1: none
-  WholeCircuitBuses,  // the same, but an island keeps the positions of the circuit it was cut from
-  Elements,           // positions in this same record, -1: none
-  Origins,            // position of each element in the record that this one was cut from
-  BusTotals,          // sums over the devices of a bus: buses that merge add theirs
-  PhaseValues,        // three-phase data: no entries until `add_phases`
+  Buses,        // positions of buses, -1: none
+  Elements,     // positions in this same record, -1: none
+  Origins,      // position of each element in the record that this one was cut from
+  BusTotals,    // sums over the devices of a bus: buses that merge add theirs
+  PhaseValues,  // three-phase data: no entries until `add_phases`
 };
 
 template <Holds what, typename Record, typename Column, typename First>

@@ -91,14 +91,20 @@ struct NumericalCircuit {
   /// Uses the active power injections where no `P` is given.
   SimulationIndices get_simulation_indices(const std::optional<arma::vec>& P = {}) const;
 
+  /// 1 where an element is in service between two different buses that are in service.
+  Flags get_joining_elements(const BranchParentData& elements) const;
+
   // Matrices of the branches that conduct.
-  /// 1 where a branch is in service between two different buses that are in service.
-  Flags get_conducting_branches() const;
+  Flags get_conducting_branches() const { return get_joining_elements(passive_branch_data); }
   ConnectivityMatrices get_connectivity_matrices() const;
   AdmittanceMatrices get_admittance_matrices() const;
   SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;
   FastDecoupledAdmittanceMatrices get_fast_decoupled_admittances(
       const std::optional<ConnectivityMatrices>& conn = {}) const;
+
+  /// Refuses a circuit whose columns differ in length or name buses that it does not have. Python can assign any
+  /// column, so the operations that Python can call begin with this.
+  void check() const;
 
   /// Buses by buses: how many elements join two buses, and on the diagonal how many end at each.
   arma::SpMat<std::int32_t> get_adjacency(bool consider_hvdc_as_island_links) const;
@@ -125,5 +131,8 @@ struct NumericalCircuit {
   using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
   std::shared_ptr<const IdtagIndex> idtag_index_;
 };
+
+/// The sets of connected buses in service, each ascending.
+std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency, const Flags& bus_active);
 
 }  // namespace zelk

@@ -68,19 +68,14 @@ void BranchParentData::set_bus_from_to(std::size_t k, std::int64_t f, std::int64
 namespace {
 
 arma::SpMat<std::int32_t> incidence(const BranchParentData& branches, const arma::ivec& end) {
-  check_record<BranchParentData>(branches, branches.nbus);
-  const auto joins = [&](std::size_t k) {
-    return branches.F[k] >= 0 && branches.T[k] >= 0 && branches.F[k] != branches.T[k];
-  };
-  arma::uvec columns(branches.nbus + 1, arma::fill::zeros);
-  for (std::size_t k = 0; k < branches.nelm; ++k) columns[end[k] + 1] += joins(k) ? 1 : 0;
-  columns = arma::cumsum(columns);
-  arma::uvec rows(columns.back());
-  arma::uvec next = columns;
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (joins(k)) rows[next[end[k]]++] = k;
+  check_record(branches, branches.nbus);
+  const arma::uvec joining = arma::find(branches.F >= 0 && branches.T >= 0 && branches.F != branches.T);
+  arma::umat places(2, joining.n_elem);
+  for (std::size_t i = 0; i < joining.n_elem; ++i) {
+    places(0, i) = joining[i];
+    places(1, i) = end[joining[i]];
   }
-  return {rows, columns, Flags(rows.n_elem, arma::fill::ones), branches.nelm, branches.nbus, false};
+  return {places, Flags(joining.n_elem, arma::fill::ones), branches.nelm, branches.nbus};
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 // The bus matrix adds ff at (F, F), ft at (F, T), tf at (T, F) and tt at (T, T). A branch matrix has a row for each
 // branch: what enters it at one end.
 
+#include <algorithm>
 #include <armadillo>
 #include <limits>
 
@@ -15,12 +16,19 @@ namespace zelk {
 
 inline constexpr arma::uword no_position = std::numeric_limits<arma::uword>::max();
 
-/// The buses of every branch; `no_position` at both ends of a branch that carries nothing.
+/// References to elements as unsigned numbers: a missing one, -1, is `no_position`.
+inline arma::uvec to_positions(const arma::ivec& references) {
+  arma::uvec positions(references.n_elem);
+  std::copy(references.begin(), references.end(), positions.begin());
+  return positions;
+}
+
+/// The buses of every branch, `no_position` for an end without a bus.
 struct BranchEnds {
   arma::uvec F;
   arma::uvec T;
 
-  bool connected(arma::uword k) const { return F[k] != no_position; }
+  bool connected(arma::uword k) const { return F(k) != no_position && T(k) != no_position; }
 };
 
 /// Every position that a branch touches is stored, also when its values cancel out: the pattern follows from the ends
@@ -37,6 +45,12 @@ arma::SpMat<T> build_branch_matrix(arma::uword nbus, const BranchEnds& ends, con
 
 /// Where in `A.values` the entry (row, column) stands, `no_position` if nowhere. The rows of a column are ascending.
 template <typename T>
-arma::uword find_entry(const arma::SpMat<T>& A, arma::uword row, arma::uword column);
+arma::uword find_entry(const arma::SpMat<T>& A, arma::uword row, arma::uword column) {
+  if (column >= A.n_cols) return no_position;
+  const arma::uword* begin = A.row_indices + A.col_ptrs[column];
+  const arma::uword* end = A.row_indices + A.col_ptrs[column + 1];
+  const arma::uword* entry = std::lower_bound(begin, end, row);
+  return entry != end && *entry == row ? entry - A.row_indices : no_position;
+}
 
 }  // namespace zelk

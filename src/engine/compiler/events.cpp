@@ -1,0 +1,104 @@
+#include <stdexcept>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/devices/groups.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Applies events to a circuit, or takes them back, and keeps account of the power that each bus gains.
+class EventApplier {
+ public:
+  EventApplier(NumericalCircuit& circuit, bool revert)
+      : circuit_(circuit), revert_(revert), change_(circuit.bus_data.nbus, arma::fill::zeros) {}
+
+  /// Contingencies and remedial actions alike name a device, and say what becomes of it.
+  template <typename Event>
+  arma::vec apply(const std::vector<std::shared_ptr<Event>>& events) {
+    for (const auto& event : events) {
+      if (!event) throw std::invalid_argument("An event is missing");
+    }
+    for (const auto& event : events) {
+      const auto [k, kind] = circuit_.find_device_by_idtag(event->device_idtag);
+      if (kind == DeviceKindCode::NotFound) continue;
+      add_injection(k, kind, -1.0);
+      if (event->prop == ContingencyOperationTypes::Active) {
+        active_flags(kind)(k) = (event->value > 0.0) != revert_;
+      } else if (event->value != 0.0 || !revert_) {  // what was scaled to nothing cannot be scaled back
+        const double factor = event->value / 100.0;
+        scale(k, kind, revert_ ? 1.0 / factor : factor);
+      }
+      add_injection(k, kind, 1.0);
+    }
+    return std::move(change_);
+  }
+
+ private:
+  Flags& active_flags(DeviceKindCode kind) {
+    switch (kind) {
+      case DeviceKindCode::Bus:
+        return circuit_.bus_data.active;
+      case DeviceKindCode::Branch:
+        return circuit_.passive_branch_data.active;
+      case DeviceKindCode::Hvdc:
+        return circuit_.hvdc_data.active;
+      case DeviceKindCode::Generator:
+        return circuit_.generator_data.active;
+      case DeviceKindCode::Battery:
+        return circuit_.battery_data.active;
+      case DeviceKindCode::Load:
+        return circuit_.load_data.active;
+      case DeviceKindCode::Shunt:
+        return circuit_.shunt_data.active;
+      case DeviceKindCode::Vsc:
+        return circuit_.vsc_data.active;
+      case DeviceKindCode::NotFound:
+        break;
+    }
+    throw std::runtime_error("Unhandled struct type");
+  }
+
+  void scale(std::size_t k, DeviceKindCode kind, double factor) {
+    if (kind == DeviceKindCode::Hvdc) circuit_.hvdc_data.Pset(k) *= factor;
+    if (kind == DeviceKindCode::Generator) circuit_.generator_data.p(k) *= factor;
+    if (kind == DeviceKindCode::Battery) circuit_.battery_data.p(k) *= factor;
+    if (kind == DeviceKindCode::Load) circuit_.load_data.S(k) *= factor;
+    if (kind == DeviceKindCode::Shunt) circuit_.shunt_data.Y(k) *= factor;
+  }
+
+  /// Adds `sign` times what the device injects as it stands: generation positive, demand and conductance negative.
+  void add_injection(std::size_t k, DeviceKindCode kind, double sign) {
+    const auto add = [&](const Flags& active, const arma::ivec& buses, double power) {
+      if (active(k) && buses(k) >= 0) change_(buses(k)) += sign * power;
+    };
+    const auto& [generators, batteries, loads, shunts, hvdc] = std::tie(
+        circuit_.generator_data, circuit_.battery_data, circuit_.load_data, circuit_.shunt_data, circuit_.hvdc_data);
+    if (kind == DeviceKindCode::Generator) add(generators.active, generators.bus_idx, generators.p(k));
+    if (kind == DeviceKindCode::Battery) add(batteries.active, batteries.bus_idx, batteries.p(k));
+    if (kind == DeviceKindCode::Load) add(loads.active, loads.bus_idx, -loads.S(k).real());
+    if (kind == DeviceKindCode::Shunt) add(shunts.active, shunts.bus_idx, -shunts.Y(k).real());
+    if (kind == DeviceKindCode::Hvdc) {
+      add(hvdc.active, hvdc.F, -hvdc.Pset(k));
+      add(hvdc.active, hvdc.T, hvdc.Pset(k));
+    }
+  }
+
+  NumericalCircuit& circuit_;
+  bool revert_;
+  arma::vec change_;
+};
+
+}  // namespace
+
+arma::vec NumericalCircuit::set_contingencies_status(const std::vector<std::shared_ptr<Contingency>>& contingencies,
+                                                     bool revert) {
+  return EventApplier(*this, revert).apply(contingencies);
+}
+
+void NumericalCircuit::set_remedial_actions_status(const std::vector<std::shared_ptr<RemedialAction>>& remedial_actions,
+                                                   bool revert) {
+  EventApplier(*this, revert).apply(remedial_actions);
+}
+
+}  // namespace zelk

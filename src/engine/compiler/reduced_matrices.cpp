@@ -1,0 +1,83 @@
+#include "engine/compiler/reduced_matrices.hpp"
+
+#include "engine/compiler/admittance.hpp"
+#include "utils/sparse_selection.hpp"
+
+namespace zelk {
+
+ConnectivityMatrices::ConnectivityMatrices(const arma::SpMat<std::int32_t>& Cf0, const arma::SpMat<std::int32_t>& Ct0,
+                                           const Flags& branch_active) {
+  const arma::uword n = branch_active.n_elem;
+  const arma::uvec columns = arma::regspace<arma::uvec>(0, n);
+  arma::uvec rows = columns;
+  rows.resize(n);
+  const arma::SpMat<std::int32_t> D(rows, columns, branch_active, n, n);
+  Cf = D * Cf0;
+  Ct = D * Ct0;
+}
+
+BranchEnds ConnectivityMatrices::ends() const {
+  const auto end_of_rows = [](const arma::SpMat<std::int32_t>& C) {
+    arma::uvec bus(C.n_rows);
+    bus.fill(no_position);
+    for (auto entry = C.begin(); entry != C.end(); ++entry) bus[entry.row()] = entry.col();
+    return bus;
+  };
+  return {end_of_rows(Cf), end_of_rows(Ct)};
+}
+
+SeriesAdmittanceMatrices compute_series_admittances(const PassiveBranchData& branches, const arma::vec& tap_module,
+                                                    const arma::vec& tap_angle, const ConnectivityMatrices& conn,
+                                                    const arma::cx_vec& Yshunt_bus) {
+  const arma::cx_vec ys = compute_branch_series_admittance(branches);
+  const BranchEnds ends = conn.ends();
+  const arma::uword n = branches.nelm;
+  arma::cx_vec yff(n), yft(n), ytf(n), ytt(n);
+  SeriesAdmittanceMatrices result{.Yseries = {}, .Yshunt = Yshunt_bus};
+  for (arma::uword k = 0; k < n; ++k) {
+    const TwoPort y =
+        branch_two_port(ys(k), 0.0, tap_module(k), tap_angle(k), branches.virtual_tap_f(k), branches.virtual_tap_t(k));
+    yff[k] = y.ff;
+    yft[k] = y.ft;
+    ytf[k] = y.tf;
+    ytt[k] = y.tt;
+    if (!ends.connected(k)) continue;
+    const std::complex<double> ysh2 = std::complex(branches.G(k), branches.B(k)) / 2.0;
+    result.Yshunt(ends.F[k]) += ysh2;
+    result.Yshunt(ends.T[k]) += ysh2;
+  }
+  result.Yseries = build_bus_matrix(conn.Cf.n_cols, ends, yff, yft, ytf, ytt);
+  return result;
+}
+
+FastDecoupledAdmittanceMatrices compute_fast_decoupled_admittances(const PassiveBranchData& branches,
+                                                                   const arma::vec& tap_module,
+                                                                   const ConnectivityMatrices& conn) {
+  const BranchEnds ends = conn.ends();
+  const arma::uword nbus = conn.Cf.n_cols;
+  const arma::vec& m = tap_module;
+  const arma::vec& vf = branches.virtual_tap_f;
+  const arma::vec& vt = branches.virtual_tap_t;
+  const arma::vec b1 = 1.0 / (branches.X + 1e-20);
+  const arma::vec b2 = branches.B + b1;
+  const arma::vec across = -b1 / (m % vf % vt);
+  return {.B1 = build_bus_matrix<double>(nbus, ends, b1, -b1, -b1, b1),
+          .B2 = build_bus_matrix<double>(nbus, ends, b2 / (vf % vf % m % m), across, across, b2 / (vt % vt))};
+}
+
+LinearAdmittanceMatrices compute_linear_admittances(const arma::vec& X, const arma::vec& tap_module,
+                                                    const ConnectivityMatrices& conn) {
+  const BranchEnds ends = conn.ends();
+  const arma::uword nbus = conn.Cf.n_cols;
+  const arma::vec b = 1.0 / (tap_module % X + 1e-20);
+  return {.Bbus = build_bus_matrix<double>(nbus, ends, b, -b, -b, b),
+          .Bf = build_branch_matrix<double>(nbus, ends, b, -b)};
+}
+
+arma::sp_mat LinearAdmittanceMatrices::get_Bred(const arma::uvec& pqpv) const { return sp_submatrix(Bbus, pqpv, pqpv); }
+
+arma::sp_mat LinearAdmittanceMatrices::get_Bslack(const arma::uvec& pqpv, const arma::uvec& vd) const {
+  return sp_submatrix(Bbus, pqpv, vd);
+}
+
+}  // namespace zelk

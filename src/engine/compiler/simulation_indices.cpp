@@ -1,0 +1,61 @@
+#include "engine/compiler/simulation_indices.hpp"
+
+#include <iostream>
+#include <stdexcept>
+
+namespace zelk {
+
+namespace {
+
+arma::uvec buses_of_type(const std::vector<BusMode>& types, BusMode type) {
+  std::vector<arma::uword> buses;
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (types[i] == type) buses.push_back(i);
+  }
+  return buses;
+}
+
+}  // namespace
+
+SimulationIndices::SimulationIndices(const arma::vec& P, const std::vector<BusMode>& bus_types) : types(bus_types) {
+  if (P.n_elem != types.size()) throw std::invalid_argument("Each bus needs one power and one type");
+  for (const BusMode type : types) {
+    if (type < BusMode::PQ || type > BusMode::P) {
+      std::cerr << "SimulationIndices::SimulationIndices -> Trying to set an unknown Bus type..."
+                << static_cast<int>(type) << "\n";
+      throw std::runtime_error("BusMode to string failed");
+    }
+  }
+  vd = buses_of_type(types, BusMode::Slack);
+  pv = buses_of_type(types, BusMode::PV);
+  if (vd.empty() && !pv.empty()) {
+    arma::uword slack = pv[0];
+    double most = 0.0;
+    for (const arma::uword bus : pv) {
+      if (P[bus] > most) {
+        slack = bus;
+        most = P[bus];
+      }
+    }
+    types[slack] = BusMode::Slack;
+    vd = {slack};
+    pv = buses_of_type(types, BusMode::PV);
+  }
+  pq = buses_of_type(types, BusMode::PQ);
+  pqv = buses_of_type(types, BusMode::PQV);
+  p = buses_of_type(types, BusMode::P);
+  no_slack = arma::sort(arma::join_cols(pv, pq, p, pqv));
+}
+
+void SimulationIndices::update_bus_types(arma::uvec pq, arma::uvec pv, arma::uvec pqv, arma::uvec p) {
+  update_bus_types(std::move(pq), std::move(pv));
+  this->pqv = std::move(pqv);
+  this->p = std::move(p);
+}
+
+void SimulationIndices::update_bus_types(arma::uvec pq, arma::uvec pv) {
+  this->pq = std::move(pq);
+  this->pv = std::move(pv);
+}
+
+}  // namespace zelk

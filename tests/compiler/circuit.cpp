@@ -1,0 +1,109 @@
+#include <doctest/doctest.h>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/devices/groups.hpp"
+
+using namespace zelk;
+
+namespace {
+
+/// Three buses and one device of each kind: 50 MW generated and 30 MW drawn at bus 1, 100 MW from bus 0 to bus 2.
+NumericalCircuit small_circuit() {
+  NumericalCircuit circuit({.nbus = 3, .nhvdc = 1, .nload = 1, .ngen = 1, .nbatt = 1, .nshunt = 1});
+  circuit.hvdc_data.set_bus_from_to(0, 0, 2);
+  circuit.hvdc_data.Pset[0] = 100.0;
+  circuit.hvdc_data.idtag.set(0, "link");
+  circuit.generator_data.p[0] = 50.0;
+  circuit.generator_data.q[0] = 5.0;
+  circuit.generator_data.qmax[0] = 20.0;
+  circuit.generator_data.controllable[0] = 1;
+  circuit.generator_data.idtag.set(0, "generator");
+  circuit.load_data.S[0] = {30.0, 10.0};
+  circuit.load_data.idtag.set(0, "load");
+  circuit.shunt_data.Y[0] = {2.0, 0.0};
+  circuit.shunt_data.idtag.set(0, "shunt");
+  circuit.battery_data.idtag.set(0, "generator");
+  circuit.bus_data.idtag.set(2, "bus");
+  const auto place = [](auto& devices) {
+    devices.bus_idx.ones();
+    devices.active.ones();
+  };
+  place(circuit.generator_data);
+  place(circuit.battery_data);
+  place(circuit.load_data);
+  place(circuit.shunt_data);
+  return circuit;
+}
+
+}  // namespace
+
+TEST_CASE("powers and limits of the buses") {
+  NumericalCircuit circuit = small_circuit();
+  circuit.hvdc_data.active[0] = 0;
+  CHECK(circuit.get_power_injections()[1] == std::complex(20.0, -5.0));
+  CHECK(circuit.get_power_injections_pu()[1] == std::complex(0.2, -0.05));
+  CHECK(circuit.get_yshunt_bus_pu()[1] == 0.02);
+  const auto [Qmax, Qmin] = circuit.get_reactive_power_limits();
+  CHECK(Qmax[1] == 0.2);
+  CHECK(Qmin[1] == 0.0);
+  CHECK(Qmax[0] == 1e20);
+  CHECK(Qmin[0] == -1e20);
+  circuit.generator_data.active[0] = 0;
+  CHECK(circuit.get_power_injections()[1] == std::complex(-30.0, -10.0));
+  CHECK(circuit.get_reactive_power_limits().first[1] == 1e20);
+  circuit.load_data.bus_idx[0] = -1;
+  CHECK(circuit.get_power_injections()[1] == 0.0);
+}
+
+TEST_CASE("a circuit without anything answers too") {
+  NumericalCircuit circuit;
+  CHECK(circuit.get_power_injections().empty());
+  CHECK(circuit.get_admittance_matrices().Ybus.n_elem == 0);
+  CHECK(circuit.get_connectivity_matrices().Cf.n_elem == 0);
+  CHECK(circuit.get_simulation_indices().vd.empty());
+  CHECK(circuit.find_device_by_idtag("").kind == DeviceKindCode::NotFound);
+}
+
+TEST_CASE("events change the circuit and say what each bus gains") {
+  struct Row {
+    const char* device;
+    ContingencyOperationTypes prop;
+    double value;
+    arma::vec change;
+  };
+  constexpr auto active = ContingencyOperationTypes::Active;
+  constexpr auto percentage = ContingencyOperationTypes::PowerPercentage;
+  const Row rows[] = {
+      {"generator", percentage, 80.0, {0, -10, 0}},
+      {"generator", active, 0.0, {0, -50, 0}},
+      {"generator", active, 1.0, {0, 0, 0}},
+      {"load", percentage, 50.0, {0, 15, 0}},
+      {"load", active, 0.0, {0, 30, 0}},
+      {"shunt", active, 0.0, {0, 2, 0}},
+      {"link", percentage, 50.0, {50, 0, -50}},
+      {"link", active, 0.0, {100, 0, -100}},
+      {"bus", percentage, 50.0, {0, 0, 0}},
+      {"unknown", active, 0.0, {0, 0, 0}},
+  };
+  for (const Row& row : rows) {
+    CAPTURE(row.device);
+    NumericalCircuit circuit = small_circuit();
+    const std::vector events{std::make_shared<Contingency>(
+        ContingencyArgs{.device_idtag = row.device, .prop = row.prop, .value = row.value})};
+    const arma::cx_vec before = circuit.get_power_injections();
+    CHECK(arma::approx_equal(circuit.apply_contingencies(events), row.change, "absdiff", 1e-12));
+    if (row.prop != percentage) continue;
+    CHECK(arma::approx_equal(circuit.set_contingencies_status(events, true), -row.change, "absdiff", 1e-12));
+    CHECK(arma::approx_equal(circuit.get_power_injections(), before, "absdiff", 1e-12));
+  }
+}
+
+TEST_CASE("events on a copy leave the circuit alone") {
+  const NumericalCircuit circuit = small_circuit();
+  NumericalCircuit copy = circuit;
+  copy.set_remedial_actions_status({std::make_shared<RemedialAction>(RemedialActionArgs{.device_idtag = "bus"})},
+                                   false);
+  CHECK(copy.bus_data.active[2] == 0);
+  CHECK(circuit.bus_data.active[2] == 1);
+  CHECK_THROWS_AS(copy.set_contingencies_status({nullptr}, false), std::invalid_argument);
+}
