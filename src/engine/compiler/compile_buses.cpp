@@ -24,11 +24,7 @@ void compile_buses(Compilation& c) {
     data.is_dc[i] = bus->is_dc;
     data.areas[i] = area_position[bus->area];
     data.substations[i] = substation_position[bus->substation];
-    if (bus->is_slack.get(c.t)) {
-      c.voltages.set_slack(i);
-    } else {
-      c.voltages.set_free(i);
-    }
+    data.set_type(i, bus->is_slack.get(c.t) ? BusMode::Slack : BusMode::PQ);
     ++i;
   }
 }

@@ -20,17 +20,8 @@ VoltageControl::VoltageControl(BusData& buses, bool use_stored_guess, Logger& lo
       magnitude_is_set_(buses.nbus, false),
       angle_is_set_(buses.nbus, false) {}
 
-void VoltageControl::set_free(std::int64_t bus) {
-  const bool is_dc = buses_.is_dc[bus];
-  set_type(bus, BusMode::PQ, {.p = true, .q = !is_dc, .va = is_dc, .vm = false});
-}
-
-void VoltageControl::set_slack(std::int64_t bus) {
-  set_type(bus, BusMode::Slack, {.p = false, .q = false, .va = true, .vm = true});
-}
-
 void VoltageControl::set_slack(std::int64_t bus, double Vm, double Va) {
-  set_slack(bus);
+  buses_.set_type(bus, BusMode::Slack);
   set_angle(bus, Va);
   set_magnitude(bus, buses_.names[bus], Vm);
 }
@@ -40,11 +31,10 @@ void VoltageControl::regulate_with_injection(std::int64_t bus, std::int64_t cont
   const bool is_remote = control_bus >= 0 && control_bus != bus && !is_slack(bus) && !is_slack(control_bus) &&
                          buses_.active[bus] && buses_.active[control_bus];
   if (is_remote) {
-    const bool is_dc = buses_.is_dc[control_bus];
-    set_type(control_bus, BusMode::PQV, {.p = true, .q = !is_dc, .va = is_dc, .vm = true});
-    set_type(bus, BusMode::P, {.p = true, .q = false, .va = buses_.is_dc[bus] != 0, .vm = false});
+    buses_.set_type(control_bus, BusMode::PQV);
+    buses_.set_type(bus, BusMode::P);
   } else if (!is_slack(bus)) {
-    set_type(bus, BusMode::PV, {.p = true, .q = false, .va = buses_.is_dc[bus] != 0, .vm = true});
+    buses_.set_type(bus, BusMode::PV);
   }
   set_magnitude(is_remote ? control_bus : bus, buses_.names[bus], vset);
 }
@@ -79,14 +69,6 @@ void VoltageControl::regulate_with_taps(std::int64_t bus, const BranchParent& br
 
 void VoltageControl::start_from(std::int64_t bus, double Vm) {
   if (!use_stored_guess_ && !magnitude_is_set_[bus] && !buses_.is_vm_controlled[bus]) buses_.Vbus[bus] = Vm;
-}
-
-void VoltageControl::set_type(std::int64_t bus, BusMode type, Controls controls) {
-  buses_.bus_types[bus] = type;
-  buses_.is_p_controlled[bus] = controls.p;
-  buses_.is_q_controlled[bus] = controls.q;
-  buses_.is_va_controlled[bus] = controls.va;
-  buses_.is_vm_controlled[bus] = controls.vm;
 }
 
 void VoltageControl::set_magnitude(std::int64_t bus, const std::string& device, double vset) {

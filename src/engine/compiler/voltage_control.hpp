@@ -18,11 +18,7 @@ class VoltageControl {
  public:
   VoltageControl(BusData& buses, bool use_stored_guess, Logger& logger);
 
-  /// Nothing holds the voltage of the bus so far.
-  void set_free(std::int64_t bus);
-
-  /// The bus is an angle reference and holds its magnitude too.
-  void set_slack(std::int64_t bus);
+  /// The bus becomes a voltage source.
   void set_slack(std::int64_t bus, double Vm, double Va);
 
   /// An injection at `bus` varies its reactive power to hold the voltage of `control_bus`: its own bus where that is
@@ -40,12 +36,7 @@ class VoltageControl {
   void start_from(std::int64_t bus, double Vm);
 
  private:
-  struct Controls {
-    bool p, q, va, vm;
-  };
-
   bool is_slack(std::int64_t bus) const { return buses_.bus_types[bus] == BusMode::Slack; }
-  void set_type(std::int64_t bus, BusMode type, Controls controls);
   void set_magnitude(std::int64_t bus, const std::string& device, double vset);
   void set_angle(std::int64_t bus, double angle);
   void report_conflict(std::int64_t bus, const std::string& device, double vset);
