@@ -16,6 +16,8 @@ void bind_groups(pybind11::module_& m);
 void bind_buses(pybind11::module_& m);
 void bind_catalogue(pybind11::module_& m);
 void bind_lines(pybind11::module_& m);
+void bind_dc_links(pybind11::module_& m);
+void bind_transformers(pybind11::module_& m);
 void bind_measurements(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
 void bind_results(pybind11::module_& m);

@@ -1,4 +1,4 @@
-#include "engine/devices/branch.hpp"
+#include "engine/devices/controllable_branch.hpp"
 #include "engine/devices/editable_device.hpp"
 #include "engine/devices/groups.hpp"
 #include "python/bind.hpp"
@@ -113,6 +113,107 @@ void bind_branch_parent(py::module_& m) {
   def_fill(cls, "set_design_rate_val", &BranchParent::design_rate);
 }
 
+void bind_controllable_branch_parent(py::module_& m) {
+  auto cls = device_class<ControllableBranchParent, BranchParent>(m, "ControllableBranchParent");
+  def_init(
+      cls, "Constructor for ControllableBranchParent.",
+      required(&ControllableBranchArgs::nt, "nt", "Number of simulation timesteps."),
+      required(&ControllableBranchArgs::name, "name", "Human-readable branch name."),
+      required(&ControllableBranchArgs::idtag, "idtag", "Stable unique identifier."),
+      required(&ControllableBranchArgs::code, "code", "Short engineering code or label."),
+      required(&ControllableBranchArgs::bus_from, "bus_from", "Pointer to the *from* bus."),
+      required(&ControllableBranchArgs::bus_to, "bus_to", "Pointer to the *to* bus."),
+      required(&ControllableBranchArgs::active, "active", "Initial active state profile."),
+      required(&ControllableBranchArgs::reducible, "reducible", "Whether the branch may be reduced in equivalents."),
+      required(&ControllableBranchArgs::rate, "rate", "Thermal rating (A or MVA, depending on context)."),
+      required(&ControllableBranchArgs::r, "r", "Positive-sequence series resistance **R**."),
+      required(&ControllableBranchArgs::x, "x", "Positive-sequence series reactance **X**."),
+      required(&ControllableBranchArgs::g, "g", "Positive-sequence shunt conductance **G/2**."),
+      required(&ControllableBranchArgs::b, "b", "Positive-sequence shunt susceptance **B/2**."),
+      required(&ControllableBranchArgs::tap_module, "tap_module", "Initial tap magnitude (per-unit)."),
+      required(&ControllableBranchArgs::tap_module_max, "tap_module_max", "Maximum allowable tap magnitude."),
+      required(&ControllableBranchArgs::tap_module_min, "tap_module_min", "Minimum allowable tap magnitude."),
+      required(&ControllableBranchArgs::tap_phase, "tap_phase", "Initial tap phase shift (deg)."),
+      required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max", "Maximum phase shift (deg)."),
+      required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min", "Minimum phase shift (deg)."),
+      required(&ControllableBranchArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      required(&ControllableBranchArgs::vset, "vset", "Voltage set-point for regulation (pu)."),
+      required(&ControllableBranchArgs::Pset, "Pset", "Active-power set-point (MW)."),
+      required(&ControllableBranchArgs::Qset, "Qset", "Reactive-power set-point (MVAr)."),
+      required(&ControllableBranchArgs::regulation_branch, "regulation_branch",
+               "Pointer to branch used as regulating device."),
+      required(&ControllableBranchArgs::regulation_bus, "regulation_bus", "Pointer to remote regulated bus."),
+      required(&ControllableBranchArgs::temp_base, "temp_base", "Reference temperature (°C) for *R* values."),
+      required(&ControllableBranchArgs::temp_oper, "temp_oper", "Current operating temperature profile (°C)."),
+      required(&ControllableBranchArgs::alpha, "alpha", "Temperature coefficient of resistance (1/°C)."),
+      required(&ControllableBranchArgs::tap_module_control_mode, "tap_module_control_mode",
+               "Control mode for tap magnitude."),
+      required(&ControllableBranchArgs::tap_phase_control_mode, "tap_phase_control_mode",
+               "Control mode for tap phase."),
+      required(&ControllableBranchArgs::contingency_factor, "contingency_factor",
+               "Multiplicative contingency rating factor."),
+      required(&ControllableBranchArgs::protection_rating_factor, "protection_rating_factor",
+               "Protection-based rating factor."),
+      required(&ControllableBranchArgs::monitor_loading, "monitor_loading", "Enable automatic loading alarms."),
+      required(&ControllableBranchArgs::r0, "r0", "Zero-sequence resistance **R₀**."),
+      required(&ControllableBranchArgs::x0, "x0", "Zero-sequence reactance **X₀**."),
+      required(&ControllableBranchArgs::g0, "g0", "Zero-sequence conductance **G₀/2**."),
+      required(&ControllableBranchArgs::b0, "b0", "Zero-sequence susceptance **B₀/2**."),
+      required(&ControllableBranchArgs::r2, "r2", "Negative-sequence resistance **R₂**."),
+      required(&ControllableBranchArgs::x2, "x2", "Negative-sequence reactance **X₂**."),
+      required(&ControllableBranchArgs::g2, "g2", "Negative-sequence conductance **G₂/2**."),
+      required(&ControllableBranchArgs::b2, "b2", "Negative-sequence susceptance **B₂/2**."),
+      required(&ControllableBranchArgs::Cost, "Cost", "Operational cost per unit energy or time."),
+      required(&ControllableBranchArgs::mttf, "mttf", "Mean time to failure (h)."),
+      required(&ControllableBranchArgs::mttr, "mttr", "Mean time to repair (h)."),
+      required(&ControllableBranchArgs::capex, "capex", "Capital expenditure (currency units)."),
+      required(&ControllableBranchArgs::opex, "opex", "Annual operating expenditure (currency units)."),
+      required(&ControllableBranchArgs::build_status, "build_status", "Planned, under-construction, or in-service."),
+      required(&ControllableBranchArgs::device_type, "device_type", "Technology / device taxonomy code."),
+      optional(&ControllableBranchArgs::tc_total_positions, "tc_total_positions",
+               "Total tap-changer positions (default 5)."),
+      optional(&ControllableBranchArgs::tc_neutral_position, "tc_neutral_position",
+               "Neutral (0 pu) position index (default 2)."),
+      optional(&ControllableBranchArgs::tc_normal_position, "tc_normal_position",
+               "Normal operating position index (default 2)."),
+      optional(&ControllableBranchArgs::tc_dV, "tc_dV", "Voltage step per tap position (pu)."),
+      optional(&ControllableBranchArgs::tc_asymmetry_angle, "tc_asymmetry_angle",
+               "Phase-asymmetry angle between tap limbs (deg)."),
+      optional(&ControllableBranchArgs::tc_type, "tc_type", "Tap-changer type (e.g. on-load, off-load)."));
+  cls.def_readwrite("tolerance", &ControllableBranchParent::tolerance, "Tolerance value.")
+      .def_readwrite("R", &ControllableBranchParent::R, "Positive-sequence resistance **p.u.**.")
+      .def_readwrite("X", &ControllableBranchParent::X, "Positive-sequence reactance **p.u.**.")
+      .def_readwrite("G", &ControllableBranchParent::G, "Positive-sequence conductance **p.u.**.")
+      .def_readwrite("B", &ControllableBranchParent::B, "Positive-sequence susceptance **p.u.**.")
+      .def_readwrite("R0", &ControllableBranchParent::R0, "Zero-sequence resistance **p.u.**.")
+      .def_readwrite("X0", &ControllableBranchParent::X0, "Zero-sequence reactance **p.u.**.")
+      .def_readwrite("G0", &ControllableBranchParent::G0, "Zero-sequence conductance **p.u.**.")
+      .def_readwrite("B0", &ControllableBranchParent::B0, "Zero-sequence susceptance **p.u.**.")
+      .def_readwrite("R2", &ControllableBranchParent::R2, "Negative-sequence resistance **p.u.**.")
+      .def_readwrite("X2", &ControllableBranchParent::X2, "Negative-sequence reactance **p.u.**.")
+      .def_readwrite("G2", &ControllableBranchParent::G2, "Negative-sequence conductance **p.u.**.")
+      .def_readwrite("B2", &ControllableBranchParent::B2, "Negative-sequence susceptance **p.u.**.")
+      .def_readwrite("temp_base", &ControllableBranchParent::temp_base, "Base temperature (°C).")
+      .def_readwrite("alpha", &ControllableBranchParent::alpha, "Thermal coefficient of resistance.")
+      .def_readwrite("tap_module_max", &ControllableBranchParent::tap_module_max, "Maximum tap magnitude (pu).")
+      .def_readwrite("tap_module_min", &ControllableBranchParent::tap_module_min, "Minimum tap magnitude (pu).")
+      .def_readwrite("tap_module", &ControllableBranchParent::tap_module, "Tap magnitude profile (pu).")
+      .def_readwrite("tap_module_control_mode", &ControllableBranchParent::tap_module_control_mode,
+                     "Tap-magnitude control mode.")
+      .def_readwrite("tap_phase_max", &ControllableBranchParent::tap_phase_max, "Maximum phase shift (rad).")
+      .def_readwrite("tap_phase_min", &ControllableBranchParent::tap_phase_min, "Minimum phase shift (rad).")
+      .def_readwrite("tap_phase", &ControllableBranchParent::tap_phase, "Tap phase profile (rad).")
+      .def_readwrite("tap_phase_control_mode", &ControllableBranchParent::tap_phase_control_mode,
+                     "Tap-phase control mode.")
+      .def_readwrite("temp_oper", &ControllableBranchParent::temp_oper, "Operating temperature profile (°C).")
+      .def_readwrite("Pset", &ControllableBranchParent::Pset, "Active-power set-point profile (MW).")
+      .def_readwrite("Qset", &ControllableBranchParent::Qset, "Reactive-power set-point profile (MVAr).")
+      .def_readwrite("vset", &ControllableBranchParent::vset, "Voltage set-point profile (pu).")
+      .def_readwrite("regulation_branch", &ControllableBranchParent::regulation_branch, "Pointer to regulating branch.")
+      .def_readwrite("regulation_bus", &ControllableBranchParent::regulation_bus, "Pointer to regulated bus.")
+      .def_readwrite("tap_changer", &ControllableBranchParent::tap_changer, "Embedded tap-changer object.");
+}
+
 }  // namespace
 
 void bind_device_bases(py::module_& m) {
@@ -120,6 +221,7 @@ void bind_device_bases(py::module_& m) {
   bind_physical_device(m);
   bind_pointer_device_parent(m);
   bind_branch_parent(m);
+  bind_controllable_branch_parent(m);
 }
 
 }  // namespace zelk

@@ -1,12 +1,41 @@
 #include "engine/devices/line.hpp"
 
+#include <algorithm>
+
 #include "engine/devices/catalogue.hpp"
+#include "engine/devices/series_reactance.hpp"
+#include "engine/devices/switch.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 
 namespace zelk {
 
 namespace {
+
+void bind_line_locations(py::module_& m) {
+  device_class<LineLocation, EditableDevice>(m, "LineLocation")
+      .def(py::init<double, double, double, int, std::string, const std::string&, std::string>(), py::arg("lat") = 0.0,
+           py::arg("lon") = 0.0, py::arg("z") = 0.0, py::arg("seq") = 0, py::arg("name") = "", py::arg("idtag") = "",
+           py::arg("code") = "")
+      .def_readwrite("lat", &LineLocation::latitude)
+      .def_readwrite("long", &LineLocation::longitude)
+      .def_readwrite("alt", &LineLocation::altitude)
+      .def_readwrite("seq", &LineLocation::seq);
+  device_class<LineLocations, EditableDevice>(m, "LineLocations")
+      .def(py::init<std::string, const std::string&, std::string>(), py::arg("name") = "", py::arg("idtag") = "",
+           py::arg("code") = "")
+      .def_property(
+          "data", [](const LineLocations& locations) { return locations.data; },
+          [](LineLocations& locations, std::deque<std::shared_ptr<LineLocation>> data) {
+            if (std::ranges::contains(data, nullptr)) throw py::type_error("data cannot hold None");
+            locations.data = std::move(data);
+          })
+      .def("add", &LineLocations::add, py::arg("sequence"), py::arg("latitude"), py::arg("longitude"),
+           py::arg("altitude") = 0.0, py::arg("idtag") = "")
+      .def("add_location", &LineLocations::add_location, py::arg("lat"), py::arg("long"), py::arg("alt") = 0.0)
+      .def("remove", &LineLocations::remove, py::arg("loc").none(false))
+      .def("__len__", [](const LineLocations& locations) { return locations.data.size(); });
+}
 
 void bind_line(py::module_& m) {
   auto cls = device_class<Line, BranchParent>(m, "Line");
@@ -80,8 +109,93 @@ void bind_line(py::module_& m) {
                      "Possible sequence line types for the line.");
 }
 
+void bind_series_reactance(py::module_& m) {
+  auto cls = device_class<SeriesReactance, BranchParent>(m, "SeriesReactance");
+  def_init(
+      cls, "Constructor for SeriesReactance.",
+      required(&SeriesReactanceArgs::nt, "nt", "Number of simulation timesteps."),
+      optional(&SeriesReactanceArgs::name, "name", "Human-readable device name."),
+      optional(&SeriesReactanceArgs::idtag, "idtag", "Stable unique identifier tag."),
+      optional(&SeriesReactanceArgs::code, "code", "Engineering code or label."),
+      optional(&SeriesReactanceArgs::bus_from, "bus_from", "Pointer to the *from* bus."),
+      optional(&SeriesReactanceArgs::bus_to, "bus_to", "Pointer to the *to* bus."),
+      optional(&SeriesReactanceArgs::r, "r", "Positive-sequence series resistance **R** (Ω)."),
+      optional(&SeriesReactanceArgs::x, "x", "Positive-sequence series reactance **X** (Ω)."),
+      optional(&SeriesReactanceArgs::rate, "rate", "Continuous current rating **I<sub>max</sub>** (kA)."),
+      optional(&SeriesReactanceArgs::active, "active", "Initial active state profile."),
+      optional(&SeriesReactanceArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      optional(&SeriesReactanceArgs::cost, "cost", "Operating cost per unit energy or time."),
+      optional(&SeriesReactanceArgs::mttf, "mttf", "Mean time to failure (h)."),
+      optional(&SeriesReactanceArgs::mttr, "mttr", "Mean time to repair (h)."),
+      optional(&SeriesReactanceArgs::r_fault, "r_fault", "Fault resistance (Ω)."),
+      optional(&SeriesReactanceArgs::x_fault, "x_fault", "Fault reactance (Ω)."),
+      optional(&SeriesReactanceArgs::fault_pos, "fault_pos", "Fault position as fraction (0 – 1) of device length."),
+      optional(&SeriesReactanceArgs::temp_base, "temp_base", "Reference temperature for *R* values (°C)."),
+      optional(&SeriesReactanceArgs::temp_oper, "temp_oper", "Operating temperature profile (°C)."),
+      optional(&SeriesReactanceArgs::alpha, "alpha", "Temperature coefficient of resistance (1/°C)."),
+      optional(&SeriesReactanceArgs::contingency_factor, "contingency_factor",
+               "Multiplicative contingency rating factor."),
+      optional(&SeriesReactanceArgs::protection_rating_factor, "protection_rating_factor",
+               "Protection-based rating factor."),
+      optional(&SeriesReactanceArgs::monitor_loading, "monitor_loading", "Enable automatic loading alarms."),
+      optional(&SeriesReactanceArgs::r0, "r0", "Zero-sequence resistance **R₀** (Ω)."),
+      optional(&SeriesReactanceArgs::x0, "x0", "Zero-sequence reactance **X₀** (Ω)."),
+      optional(&SeriesReactanceArgs::r2, "r2", "Negative-sequence resistance **R₂** (Ω)."),
+      optional(&SeriesReactanceArgs::x2, "x2", "Negative-sequence reactance **X₂** (Ω)."),
+      optional(&SeriesReactanceArgs::capex, "capex", "Capital expenditure (currency units)."),
+      optional(&SeriesReactanceArgs::opex, "opex", "Annual operating expenditure (currency units)."),
+      optional(&SeriesReactanceArgs::build_status, "build_status", "Construction / service status enumeration."));
+  cls.def_readwrite("tolerance", &SeriesReactance::tolerance, "Power-flow convergence tolerance (pu).")
+      .def_readwrite("r_fault", &SeriesReactance::r_fault, "Fault resistance (Ω).")
+      .def_readwrite("x_fault", &SeriesReactance::x_fault, "Fault reactance (Ω).")
+      .def_readwrite("fault_pos", &SeriesReactance::fault_pos, "Fault position as fraction (0 – 1) of device length.")
+      .def_readwrite("R", &SeriesReactance::R, "Positive-sequence resistance **R** (Ω).")
+      .def("get_r_corrected", &SeriesReactance::get_r_corrected, py::arg("t_idx"),
+           "Return temperature-corrected resistance at timestep *t_idx*.")
+      .def_readwrite("X", &SeriesReactance::X, "Positive-sequence reactance **X** (Ω).")
+      .def_readwrite("R0", &SeriesReactance::R0, "Zero-sequence resistance **R₀** (Ω).")
+      .def_readwrite("X0", &SeriesReactance::X0, "Zero-sequence reactance **X₀** (Ω).")
+      .def_readwrite("R2", &SeriesReactance::R2, "Negative-sequence resistance **R₂** (Ω).")
+      .def_readwrite("X2", &SeriesReactance::X2, "Negative-sequence reactance **X₂** (Ω).")
+      .def_readwrite("temp_base", &SeriesReactance::temp_base, "Reference temperature for resistance (°C).")
+      .def_readwrite("temp_oper", &SeriesReactance::temp_oper, "Operating temperature profile (°C).")
+      .def_readwrite("alpha", &SeriesReactance::alpha, "Temperature coefficient of resistance (1/°C).");
+  def_fill(cls, "set_temp_oper_val", &SeriesReactance::temp_oper,
+           "Set *temp_oper* to a single value (°C) across all timesteps.");
+}
+
+void bind_switch(py::module_& m) {
+  auto cls = device_class<Switch, BranchParent>(m, "Switch");
+  def_init(
+      cls, "Constructor for Switch.", required(&SwitchArgs::nt, "nt", "Number of simulation timesteps."),
+      optional(&SwitchArgs::bus_from, "bus_from", "Pointer to the *from* bus (may be *None*)."),
+      optional(&SwitchArgs::bus_to, "bus_to", "Pointer to the *to* bus (may be *None*)."),
+      optional(&SwitchArgs::name, "name", "Human-readable switch name."),
+      optional(&SwitchArgs::idtag, "idtag", "Stable unique identifier tag."),
+      optional(&SwitchArgs::code, "code", "Engineering code or label."),
+      optional(&SwitchArgs::r, "r", "Series resistance **R** in per-unit."),
+      optional(&SwitchArgs::x, "x", "Series reactance **X** in per-unit."),
+      optional(&SwitchArgs::rate, "rate", "Continuous current rating **I<sub>max</sub>** (pu)."),
+      optional(&SwitchArgs::active, "active", "Initial active state profile."),
+      optional(&SwitchArgs::contingency_factor, "contingency_factor", "Multiplicative contingency rating factor."),
+      optional(&SwitchArgs::protection_rating_factor, "protection_rating_factor", "Protection-based rating factor."),
+      optional(&SwitchArgs::retained, "retained", "Whether the switch remains in reduced equivalent networks."),
+      optional(&SwitchArgs::normal_open, "normal_open", "Whether the switch is normally open in the base case."),
+      optional(&SwitchArgs::rated_current, "rated_current", "Manufacturer’s rated current (pu)."));
+  cls.def_readwrite("R", &Switch::R, "Series resistance **R** (pu).")
+      .def_readwrite("X", &Switch::X, "Series reactance **X** (pu).")
+      .def_readwrite("retained", &Switch::retained, "Whether the switch is retained in reduced equivalents.")
+      .def_readwrite("normal_open", &Switch::normal_open, "Whether the switch is normally open in the base case.")
+      .def_readwrite("rated_current", &Switch::rated_current, "Manufacturer’s rated current (pu).");
+}
+
 }  // namespace
 
-void bind_lines(py::module_& m) { bind_line(m); }
+void bind_lines(py::module_& m) {
+  bind_line_locations(m);
+  bind_line(m);
+  bind_series_reactance(m);
+  bind_switch(m);
+}
 
 }  // namespace zelk

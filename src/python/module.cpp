@@ -11,6 +11,8 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_buses(m);
   zelk::bind_catalogue(m);
   zelk::bind_lines(m);
+  zelk::bind_dc_links(m);
+  zelk::bind_transformers(m);
   zelk::bind_measurements(m);
   zelk::bind_logging(m);
   zelk::bind_results(m);

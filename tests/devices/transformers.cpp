@@ -1,0 +1,219 @@
+#include "engine/devices/transformer_multi.hpp"
+
+#include <doctest/doctest.h>
+
+#include <numbers>
+
+#include "engine/core/logger.hpp"
+#include "engine/devices/transformer_phases.hpp"
+
+using namespace zelk;
+using doctest::Approx;
+
+namespace {
+
+std::shared_ptr<Bus> bus(double kv) { return std::make_shared<Bus>(BusArgs{.Vnom = kv}); }
+
+}  // namespace
+
+TEST_CASE("virtual taps are rated over nominal voltages, whichever way round the transformer stands") {
+  struct Case {
+    double HV, LV, Vf, Vt, tap_f, tap_t;
+  };
+  for (const Case& c : {Case{138, 11, 132, 11, 138.0 / 132.0, 1.0}, Case{138, 11, 11, 132, 1.0, 138.0 / 132.0},
+                        Case{132, 20, 0, 132, 1.0, 1.0}, Case{0, 0, 132, 20, 1.0, 1.0}}) {
+    const Transformer2W transformer({.bus_from = bus(c.Vf), .bus_to = bus(c.Vt), .HV = c.HV, .LV = c.LV});
+    const BranchParent& branch = transformer;
+    CHECK(branch.get_virtual_taps() == std::pair(c.tap_f, c.tap_t));
+  }
+  const Transformer2W unconnected({.HV = 132, .LV = 20});
+  CHECK(unconnected.get_virtual_taps() == std::pair(1.0, 1.0));
+  CHECK(unconnected.get_from_to_nominal_voltages() == std::pair(132.0, 20.0));
+}
+
+TEST_CASE("a rated voltage of 0 is taken from the buses") {
+  Transformer2W transformer({.bus_from = bus(0.4), .bus_to = bus(10)});
+  transformer.set_hv_and_lv(0.0, 0.0);
+  CHECK(transformer.HV == 10.0);
+  CHECK(transformer.LV == 0.4);
+  transformer.bus_to = nullptr;
+  transformer.set_hv_and_lv(-5.0, 0.0);
+  CHECK(transformer.HV == -5.0);
+  CHECK(transformer.LV == 1.0);
+}
+
+TEST_CASE("the connection sets the winding types of both sides") {
+  Transformer2W transformer({.conn = WindingsConnection::SD});
+  CHECK(transformer.conn_f == WindingType::NeutralStar);
+  CHECK(transformer.conn_t == WindingType::Delta);
+  transformer.set_conn(WindingsConnection::GG);
+  CHECK(transformer.conn_t == WindingType::GroundedStar);
+}
+
+TEST_CASE("a transformer takes its tap changer from its arguments") {
+  CHECK(Transformer2W({.tc_total_positions = 9, .tc_neutral_position = 4}).tap_changer.dv_array().size() == 9);
+}
+
+TEST_CASE("impedances follow from the nameplate") {
+  // 50 MVA on a base of 100 MVA, r = 0.25/50 = 0.005, x = sqrt(0.1² - 0.005²) = 0.0998749 on its own rating;
+  // g = 0.05/100 = 0.0005, y = 0.01 50/100 = 0.005, b = -sqrt(0.005² - 0.0005²)
+  const BranchImpedance z = nameplate_to_impedance(50.0, 250.0, 50.0, 1.0, 10.0, 100.0);
+  CHECK(z.R == Approx(0.01));
+  CHECK(z.X == Approx(0.1997498));
+  CHECK(z.G == Approx(0.0005));
+  CHECK(z.B == Approx(-0.00497494));
+  CHECK(nameplate_to_impedance(50.0, 250.0, 0.0, 1.0, 0.1, 100.0).X == 0.0);
+  CHECK(nameplate_to_impedance(0.0, 250.0, 50.0, 1.0, 10.0, 100.0).R == 0.0);
+}
+
+TEST_CASE("the windings of a three-winding transformer follow it") {
+  Transformer3W transformer({.name = "T", .bus1 = bus(132), .r12 = 0.1, .r23 = 0.2, .r31 = 0.3});
+  CHECK(transformer.bus0()->name == "T_bus");
+  CHECK(transformer.winding2()->name == "T_W2");
+  CHECK(transformer.winding1()->R == Approx(0.1));
+  CHECK(transformer.winding2()->R == Approx(0.0));
+  CHECK(transformer.winding3()->R == Approx(0.2));
+
+  transformer.set_x31(0.4);
+  CHECK(transformer.winding1()->X == Approx(0.2));
+  CHECK(transformer.winding2()->X == Approx(-0.2));
+
+  transformer.set_rate23(60.0);
+  transformer.set_rate23(0.0);
+  CHECK(transformer.winding2()->rate().get(0) == 60.0);
+  CHECK(transformer.winding2()->nominal_power == 60.0);
+
+  const auto other = bus(33);
+  transformer.set_bus2(other);
+  CHECK(transformer.winding2()->bus_from == other);
+  transformer.set_V1(0.0);
+  CHECK(transformer.winding1()->HV == 132.0);
+
+  transformer.set_winding2(nullptr);
+  const auto replacement = std::make_shared<Winding>(WindingArgs{.r = 5.0});
+  transformer.set_winding3(replacement);
+  CHECK(replacement->bus_to == transformer.bus0());
+  CHECK(replacement->R == Approx(0.2));
+}
+
+TEST_CASE("a three-winding transformer computes the pairs that have test data, and keeps the others") {
+  Transformer3W transformer({.V1 = 132, .V2 = 33, .V3 = 0, .r23 = 0.5, .x31 = 0.7, .rate12 = 100, .rate23 = 100});
+  transformer.Pcu12 = 100.0;
+  transformer.Vsc12 = 10.0;
+  transformer.Vsc31 = 10.0;
+  transformer.recompute();
+  CHECK(transformer.r12() == 0.001);
+  CHECK(transformer.x12() == 0.099995);
+  CHECK(transformer.r23() == 0.5);
+  CHECK(transformer.x31() == 0.7);
+}
+
+TEST_CASE("a copied transformer is linked to other windings without touching either") {
+  const Transformer3W source({.bus1 = bus(132), .r12 = 0.1});
+  const auto winding = std::make_shared<Winding>(*source.winding1());
+  winding->R = 7.0;
+  Transformer3W copy = source;
+  copy.relink({bus(1), bus(132), nullptr, nullptr}, {winding, nullptr, nullptr});
+  CHECK(copy.winding1() == winding);
+  CHECK(winding->R == 7.0);
+  CHECK(source.winding1()->bus_from == source.bus1());
+}
+
+TEST_CASE("a transformer of N windings keeps windings and buses together") {
+  TransformerNW transformer({.name = "T", .winding_count = 0, .buses = {bus(132), bus(33), bus(11)}});
+  CHECK(transformer.all_connected());
+  CHECK(transformer.windings()[1]->HV == 33.0);
+  CHECK(transformer.windings()[1]->nominal_power == 9999.0);
+
+  const auto last = transformer.get_bus(2);
+  transformer.delete_winding(1);
+  CHECK(transformer.get_bus(1) == last);
+  CHECK(transformer.get_winding(1)->name == "T_W3");
+  CHECK_THROWS_WITH_AS(transformer.delete_winding(2), "Index out of range for transformer windings.",
+                       std::out_of_range);
+
+  transformer.set_winding_count(3);
+  CHECK_FALSE(transformer.all_connected());
+  const auto winding = std::make_shared<Winding>(WindingArgs{.bus_from = last});
+  CHECK_THROWS_AS(transformer.set_winding(3, winding), std::out_of_range);
+  CHECK(winding->bus_to == nullptr);
+  transformer.set_winding(2, winding);
+  CHECK(transformer.get_bus(2) == last);
+  CHECK(winding->name == "T_W3");
+
+  const auto star = bus(220);
+  transformer.set_bus0(star);
+  CHECK(star->Vnom == 1.0);
+  CHECK(winding->bus_to == star);
+  transformer.set_active(false);
+  CHECK_FALSE(winding->active.get(0));
+
+  CHECK(TransformerNW({.winding_count = 0}).winding_count() == 3);
+  CHECK(TransformerNW({.winding_count = 4, .buses = {bus(132)}}).winding_count() == 4);
+}
+
+TEST_CASE("the core losses of N windings stand on the first, and impedances without test data stay") {
+  TransformerNW transformer({.winding_count = 2});
+  for (const auto& winding : transformer.windings()) winding->nominal_power = 10.0;
+  transformer.get_winding(0)->X = 0.3;
+  transformer.get_winding(1)->short_circuit_voltage = 10.0;
+  transformer.fill_from_design_values(10.0, 1.0);
+  CHECK(transformer.get_winding(0)->X == 0.3);
+  CHECK(transformer.get_winding(1)->X == 1.0);
+  CHECK(transformer.get_winding(0)->G == 0.0001);
+  CHECK(transformer.get_winding(0)->B == -0.000995);
+  CHECK(transformer.get_winding(1)->G == 0.0);
+}
+
+TEST_CASE("three-phase blocks agree with the connection") {
+  using enum WindingType;
+  struct Case {
+    WindingType conn_f, conn_t;
+    double lag;  // degrees from the from to the to side
+  };
+  Logger logger;
+  Transformer2W transformer({.name = "T", .r = 0.0, .x = 0.1, .g = 0.0, .b = 0.0});
+  for (const Case& c : {Case{GroundedStar, NeutralStar, 0}, Case{GroundedStar, Delta, 30}, Case{Delta, NeutralStar, 30},
+                        Case{Delta, Delta, 0}}) {
+    CAPTURE(c.conn_f);
+    CAPTURE(c.conn_t);
+    transformer.conn_f = c.conn_f;
+    transformer.conn_t = c.conn_t;
+    const TransformerPhaseAdmittance y = transformer_abc_admittances(transformer, logger, 1.0, 1.0);
+    for (int i = 1; i < 4; ++i) {
+      // Balanced voltages without a drop: no current on either side. To side shorted: 1 / 0.1.
+      std::complex<double> open_f, open_t, shorted;
+      for (int k = 1; k < 4; ++k) {
+        const double angle = -2.0 * std::numbers::pi / 3.0 * k;
+        const auto from = std::polar(1.0, angle);
+        const auto to = std::polar(1.0, angle - c.lag * std::numbers::pi / 180.0);
+        open_f += y.Yff[i][k] * from + y.Yft[i][k] * to;
+        open_t += y.Ytf[i][k] * from + y.Ytt[i][k] * to;
+        shorted += y.Yff[i][k] * from;
+      }
+      CHECK(std::abs(open_f) == Approx(0.0));
+      CHECK(std::abs(open_t) == Approx(0.0));
+      CHECK(std::abs(shorted) == Approx(10.0));
+    }
+    CHECK(y.Yff[0][1] == 0.0);
+  }
+  CHECK_FALSE(logger.has_logs());
+}
+
+TEST_CASE("three-phase blocks use the taps of their step") {
+  Logger logger;
+  Transformer2W transformer({.nt = 2, .r = 0.0, .x = 0.1, .g = 0.0, .b = 0.0});
+  transformer.tap_module.set(1, 2.0);
+  CHECK(transformer_abc_admittances(transformer, logger, 0.5, 1.0, 0).Yff[1][1].imag() == Approx(-40.0));
+  CHECK(transformer_abc_admittances(transformer, logger, 0.5, 1.0, 1).Yff[1][1].imag() == Approx(-10.0));
+}
+
+TEST_CASE("a zig-zag winding is logged and taken for a star") {
+  Logger logger;
+  Transformer2W transformer({.name = "T", .x = 0.1, .conn = WindingsConnection::GD});
+  transformer.conn_f = WindingType::ZigZag;
+  CHECK(transformer_abc_admittances(transformer, logger, 1.0, 1.0).Ytt[1][2] == 0.0);
+  CHECK(transformer_abc_phases(transformer, logger) == std::array<std::int32_t, 4>{0, 1, 1, 1});
+  REQUIRE(logger.entries.size() == 2);
+  CHECK(logger.entries[0].value == "ZigZag-Delta");
+}
