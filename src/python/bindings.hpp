@@ -19,6 +19,7 @@ void bind_lines(pybind11::module_& m);
 void bind_dc_links(pybind11::module_& m);
 void bind_transformers(pybind11::module_& m);
 void bind_measurements(pybind11::module_& m);
+void bind_grid(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
 

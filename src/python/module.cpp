@@ -14,6 +14,7 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_dc_links(m);
   zelk::bind_transformers(m);
   zelk::bind_measurements(m);
+  zelk::bind_grid(m);
   zelk::bind_logging(m);
   zelk::bind_results(m);
 }

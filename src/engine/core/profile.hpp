@@ -81,6 +81,20 @@ class Profile {
     become_sparse(n, default_value_, {});
   }
 
+  /// Replaces every value that the series holds, the default included, by what `f` makes of it; the form stays.
+  template <typename F>
+  void transform(F f) {
+    default_value_ = f(default_value_);
+    if (!stores_) return;
+    if (is_sparse_) {
+      Map entries = stores_->sparse.data();
+      for (auto& [step, value] : entries) value = f(value);
+      stores_->sparse.init(stores_->sparse.size(), f(stores_->sparse.default_value()), std::move(entries));
+    } else {
+      for (auto&& value : stores_->dense) value = f(value);
+    }
+  }
+
   /// Takes a full series, and keeps it sparse when more than `sparsity_threshold` of it equals the default.
   void init_dense(std::vector<T> values) {
     Map entries;

@@ -1,0 +1,166 @@
+// A deep copy clones every device, which leaves the clones referring to the originals' buses, groups and so on. Then
+// each reference is aimed at the clone that carries the idtag of the device it names; one without a clone is dropped.
+
+#include <string_view>
+#include <unordered_map>
+
+#include "engine/grid/device_classes.hpp"
+#include "engine/grid/multi_circuit.hpp"
+
+namespace zelk {
+
+namespace {
+
+template <typename T>
+DeviceList<T> clone_device_list(const DeviceList<T>& list) {
+  DeviceList<T> clones;
+  for (const auto& device : list) clones.push_back(device ? std::make_shared<T>(*device) : nullptr);
+  return clones;
+}
+
+/// The clones by idtag, for each class that devices refer to. Of several with one idtag, the last counts.
+class Clones {
+ public:
+  template <typename T, typename... Listed>
+  void add_as(const DeviceList<Listed>&... lists) {
+    auto& clones = std::get<ByIdtag<T>>(clones_);
+    clones.reserve((lists.size() + ...));
+    const auto add = [&](const auto& list) {
+      for (const auto& device : list) {
+        if (device) clones[device->idtag] = device;
+      }
+    };
+    (add(lists), ...);
+  }
+
+  template <typename... T>
+  void relink(std::shared_ptr<T>&... references) const {
+    ((references = find(references)), ...);
+  }
+
+  template <typename T>
+  void relink(Profile<std::shared_ptr<T>>& series) const {
+    std::shared_ptr<T> original, clone;  // neighbouring steps mostly name the same device
+    series.transform([&](const std::shared_ptr<T>& device) {
+      if (device != original) {
+        original = device;
+        clone = find(device);
+      }
+      return clone;
+    });
+  }
+
+ private:
+  template <typename T>
+  using ByIdtag = std::unordered_map<std::string_view, std::shared_ptr<T>>;
+
+  template <typename T>
+  std::shared_ptr<T> find(const std::shared_ptr<T>& device) const {
+    if (!device) return nullptr;
+    const auto& clones = std::get<ByIdtag<T>>(clones_);
+    const auto clone = clones.find(device->idtag);
+    return clone == clones.end() ? nullptr : clone->second;
+  }
+
+  std::tuple<ByIdtag<Area>, ByIdtag<Zone>, ByIdtag<Country>, ByIdtag<Substation>, ByIdtag<VoltageLevel>,
+             ByIdtag<BranchGroup>, ByIdtag<InvestmentGroup>, ByIdtag<Bus>, ByIdtag<BranchParent>, ByIdtag<Winding>,
+             ByIdtag<Generator>, ByIdtag<FluidNode>, ByIdtag<PhysicalDevice>>
+      clones_;
+};
+
+// What each class refers to; for a class without an overload of its own, that of its nearest base counts.
+
+void relink(const Clones&, EditableDevice&) {}
+
+void relink(const Clones& clones, Investment& investment) { clones.relink(investment.group); }
+
+void relink(const Clones& clones, Bus& bus) {
+  clones.relink(bus.area, bus.zone, bus.country, bus.substation, bus.voltage_level);
+}
+
+void relink(const Clones& clones, BusBar& bar) { clones.relink(bar.voltage_level); }
+
+void relink(const Clones& clones, BranchParent& branch) {
+  clones.relink(branch.bus_from, branch.bus_to);
+  clones.relink(branch.group);
+}
+
+void relink(const Clones& clones, ControllableBranchParent& branch) {
+  relink(clones, static_cast<BranchParent&>(branch));
+  clones.relink(branch.regulation_bus);
+  clones.relink(branch.regulation_branch);
+}
+
+void relink(const Clones& clones, Vsc& vsc) {
+  relink(clones, static_cast<BranchParent&>(vsc));
+  clones.relink(vsc.bus_dc_n);
+  clones.relink(vsc.control1_dev);
+  clones.relink(vsc.control2_dev);
+}
+
+void relink(const Clones& clones, Transformer3W& transformer) {
+  auto buses = transformer.buses();
+  auto windings = transformer.windings();
+  for (auto& bus : buses) clones.relink(bus);
+  for (auto& winding : windings) clones.relink(winding);
+  transformer.relink(std::move(buses), std::move(windings));
+}
+
+void relink(const Clones& clones, InjectionParent& injection) { clones.relink(injection.bus); }
+
+void relink(const Clones& clones, Generator& generator) {
+  clones.relink(generator.bus);
+  clones.relink(generator.control_bus);
+}
+
+void relink(const Clones& clones, ControllableShunt& shunt) {
+  clones.relink(shunt.bus);
+  clones.relink(shunt.control_bus);
+}
+
+void relink(const Clones& clones, FluidNode& node) { clones.relink(node.bus); }
+
+void relink(const Clones& clones, FluidPath& path) { clones.relink(path.source, path.target); }
+
+void relink(const Clones& clones, FluidInjectionTemplate& unit) {
+  clones.relink(unit.plant);
+  clones.relink(unit.generator);
+}
+
+}  // namespace
+
+MultiCircuit MultiCircuit::deep_copy() const {
+  MultiCircuit copy(nt, name, idtag, Sbase, fBase);
+  for (std::size_t t = 0; t < time_array.n_elem; ++t) copy.set_time_at(t, time_array[t]);
+#define KIND(list, Class, singular, words) copy.list = clone_device_list(list);
+#include "engine/grid/device_kinds.def"
+  copy.transformers_nw.clear();
+
+  Clones clones;
+  clones.add_as<Area>(copy.areas);
+  clones.add_as<Zone>(copy.zones);
+  clones.add_as<Country>(copy.countries);
+  clones.add_as<Substation>(copy.substations);
+  clones.add_as<VoltageLevel>(copy.voltage_levels);
+  clones.add_as<BranchGroup>(copy.branch_groups);
+  clones.add_as<InvestmentGroup>(copy.investment_groups);
+  clones.add_as<Bus>(copy.buses);
+  clones.add_as<Winding>(copy.windings);
+  clones.add_as<Generator>(copy.generators);
+  clones.add_as<FluidNode>(copy.fluid_nodes);
+  clones.add_as<BranchParent>(copy.dc_lines, copy.lines, copy.hvdc_lines, copy.series_reactances, copy.switches,
+                              copy.transformers, copy.upfcs, copy.vscs, copy.windings);
+  clones.add_as<PhysicalDevice>(copy.buses, copy.dc_lines, copy.lines, copy.hvdc_lines, copy.series_reactances,
+                                copy.switches, copy.transformers, copy.upfcs, copy.vscs, copy.windings, copy.batteries,
+                                copy.controllable_shunts, copy.current_injections, copy.external_grids, copy.generators,
+                                copy.loads, copy.shunts, copy.static_generators);
+
+#define KIND(list, Class, singular, words) \
+  for (const auto& device : copy.list) {   \
+    if (device) relink(clones, *device);   \
+  }
+#include "engine/grid/device_kinds.def"
+  return copy;
+}
+
+}  // namespace zelk

@@ -1,0 +1,107 @@
+#include <pybind11/numpy.h>
+
+#include <algorithm>
+
+#include "engine/grid/device_classes.hpp"
+#include "engine/grid/multi_circuit.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+namespace zelk {
+
+namespace {
+
+using AssetsClass = py::class_<Assets>;
+
+/// What docstrings call a device of the class.
+std::string word_for(const std::string& class_name) {
+  if (class_name == "Transformer2W") return "Transformer";
+  if (class_name == "Transformer3W") return "Transformer3w";
+  return class_name;
+}
+
+template <typename T>
+void def_read_only_list(AssetsClass& cls, const char* name, DeviceList<T> Assets::* list, const std::string& word) {
+  cls.def_property_readonly(
+      name, [list](const Assets& assets) { return assets.*list; }, ("Sequence of " + word + " objects.").c_str());
+}
+
+template <typename T>
+void def_list(AssetsClass& cls, const char* name, DeviceList<T> Assets::* list, const std::string& word) {
+  const auto write = [list, name](Assets& assets, DeviceList<T> devices) {
+    if (std::ranges::contains(devices, nullptr)) throw py::type_error(std::string(name) + " cannot hold None");
+    assets.*list = std::move(devices);
+  };
+  cls.def_property(
+      name, [list](const Assets& assets) { return assets.*list; }, write,
+      ("Sequence of " + word + " objects.").c_str());
+}
+
+template <typename T>
+void def_operations(AssetsClass& cls, const std::string& singular, const std::string& word,
+                    void (Assets::*add)(const std::shared_ptr<T>&), void (Assets::*remove)(const std::shared_ptr<T>&),
+                    void (Assets::*remove_at)(std::size_t)) {
+  const std::string parameter = ".\n\nParameters\n----------\nval : " + word + "\n    Object to ";
+  const std::string add_name = "add_" + singular;
+  const std::string add_doc = "Add a new " + word + " instance to the container" + parameter + "add.";
+  if constexpr (std::is_same_v<T, TransformerNW>) {
+    cls.def(add_name.c_str(), py::overload_cast<const std::shared_ptr<T>&, bool>(&Assets::add_transformer_nw),
+            py::arg("val").none(false), py::arg("add_middle_bus") = true, add_doc.c_str());
+  } else {
+    cls.def(add_name.c_str(), add, py::arg("val").none(false), add_doc.c_str());
+  }
+  cls.def(
+      ("delete_" + singular).c_str(), remove, py::arg("val").none(false),
+      ("Remove an existing " + word + " from the container" + parameter + "remove (it must already exist).").c_str());
+  cls.def(
+      ("delete_" + singular + "_at").c_str(), remove_at, py::arg("index"),
+      ("Remove a(n) " + word +
+       " by its positional index.\n\nParameters\n----------\nindex : int\n    Zero-based position of the element to "
+       "delete.")
+          .c_str());
+}
+
+void bind_assets(py::module_& m) {
+  AssetsClass cls(m, "Assets", py::module_local());
+  cls.def(py::init<std::size_t>(), py::arg("nt") = 1,
+          "Create an Assets container.\n\nParameters\n----------\nnt : int, optional\n    Number of time steps to "
+          "allocate. Defaults to 1.");
+  cls.def_property_readonly(
+      "time_array",
+      [](const Assets& assets) { return py::array_t<double>(assets.time_array.n_elem, assets.time_array.memptr()); },
+      "1-D NumPy array of time stamps used by the simulation.");
+#define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, word_for(#Class));
+#define FLUID_KIND(list, Class, singular, words) def_read_only_list(cls, #list, &Assets::list, word_for(#Class));
+#include "engine/grid/device_kinds.def"
+
+#define KIND(list, Class, singular, words)                                                                     \
+  def_operations<Class>(cls, #singular, word_for(#Class), &Assets::add_##singular, &Assets::delete_##singular, \
+                        &Assets::delete_##singular##_at);
+#define FLUID_KIND(list, Class, singular, words)
+#include "engine/grid/device_kinds.def"
+}
+
+void bind_multi_circuit(py::module_& m) {
+  py::class_<MultiCircuit, Assets> cls(m, "MultiCircuit", py::module_local());
+  cls.def(py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
+            return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
+          }),
+          py::arg("nt") = 1, py::arg("name") = "", py::arg("Sbase") = 100.0, py::arg("fBase") = 50.0,
+          py::arg("idtag") = "",
+          "Constructor for MultiCircuit.\n\n:param nt:    Number of timesteps.\n:param name:  Human-readable circuit "
+          "name.\n:param Sbase: Base apparent power in **MVA** (default 100.0).\n:param fBase: Base frequency in "
+          "**Hz** (default 50.0).\n:param idtag: Stable unique identifier tag.");
+  cls.def("__str__", [](const MultiCircuit& grid) { return grid.name; }, "Return the circuit’s name.");
+  cls.def(
+      "__repr__", [](const MultiCircuit& grid) { return grid.name; },
+      "Return the canonical string representation (alias of :py:meth:`__str__`).");
+}
+
+}  // namespace
+
+void bind_grid(py::module_& m) {
+  bind_assets(m);
+  bind_multi_circuit(m);
+}
+
+}  // namespace zelk
