@@ -35,7 +35,7 @@ void PfBasicFormulation::choose_unknowns() {
 
 void PfBasicFormulation::set_x(const arma::vec& x) {
   Va(idx_dVa_) = x.head(idx_dVa_.n_elem);
-  Vm(idx_dVm_) = x.subvec(idx_dVa_.n_elem, arma::size(idx_dVm_));
+  Vm(idx_dVm_) = x.tail(idx_dVm_.n_elem);
 }
 
 arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va(idx_dVa_), Vm(idx_dVm_)); }
@@ -48,7 +48,7 @@ double PfBasicFormulation::error_at_x(const arma::vec& x) const {
   arma::vec trial_Va = Va;
   arma::vec trial_Vm = Vm;
   trial_Va(idx_dVa_) = x.head(idx_dVa_.n_elem);
-  trial_Vm(idx_dVm_) = x.subvec(idx_dVa_.n_elem, arma::size(idx_dVm_));
+  trial_Vm(idx_dVm_) = x.tail(idx_dVm_.n_elem);
   const arma::cx_vec power = compute_power(admittances().Ybus, polar_voltage(trial_Vm, trial_Va));
   return infinity_norm(compute_mismatch(power, specified_power(trial_Vm), idx_dVa_, idx_dQ_));
 }

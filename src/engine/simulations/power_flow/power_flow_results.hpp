@@ -1,0 +1,121 @@
+#pragma once
+
+#include <tuple>
+
+#include "engine/core/results.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+
+namespace zelk {
+
+/// How many elements of each family a grid has.
+struct GridSizes {
+  std::size_t nbus = 0;
+  std::size_t nbr = 0;
+  std::size_t nhvdc = 0;
+  std::size_t nvsc = 0;
+  std::size_t ngen = 0;
+  std::size_t nbatt = 0;
+  std::size_t nsh = 0;
+};
+
+/// Power flow of a grid over its time steps.
+///
+/// The matrices hold one column a time step: a step is written as one piece, and worker threads never share a cache
+/// line. Python sees them the other way round, one row a time step.
+class PowerFlowResults : public ResultsTemplate {
+ public:
+  arma::cx_mat voltage;
+  arma::cx_mat Sbus;
+  arma::cx_mat Sf;
+  arma::cx_mat St;
+  arma::cx_mat If;
+  arma::cx_mat It;
+  arma::mat tap_module;
+  arma::mat tap_angle;
+  arma::cx_mat loading;
+  arma::cx_mat losses;
+  arma::mat losses_hvdc;
+  arma::mat Pf_hvdc;
+  arma::mat Pt_hvdc;
+  arma::mat loading_hvdc;
+  arma::mat Pf_vsc;
+  arma::mat Pfp_vsc;
+  arma::mat Pfn_vsc;
+  arma::cx_mat St_vsc;
+  arma::mat If_vsc;
+  arma::cx_mat It_vsc;
+  arma::mat losses_vsc;
+  arma::mat loading_vsc;
+  arma::mat gen_p;
+  arma::mat battery_p;
+  arma::mat gen_q;
+  arma::mat battery_q;
+  arma::mat shunt_q;
+  arma::vec error_values;
+  arma::Col<std::int32_t> converged_values;
+  std::vector<std::deque<ConvergenceReport>> reports;  // of each step, one an island
+
+  PowerFlowResults(const GridSizes& sizes, const arma::vec& time_array,
+                   const std::optional<ClusteringResults>& clustering_results = {});
+
+  std::size_t step_count() const { return error_values.n_elem; }
+
+  void set_at(const NumericPowerFlowResults& step, std::size_t t);
+
+  // Over all reports, by the last attempt of each.
+  bool converged() const;
+  double error() const;
+  double longest_elapsed() const;
+  std::int64_t iterations() const;
+
+  /// A matrix of results: its name, the family that its rows stand for, and where a step's values come from.
+  template <typename Matrix, typename Column>
+  struct Series {
+    const char* name;
+    Matrix PowerFlowResults::* matrix;
+    std::size_t GridSizes::* family;
+    Column NumericPowerFlowResults::* of_step;
+  };
+
+  static constexpr auto series() {
+    using P = PowerFlowResults;
+    using G = GridSizes;
+    using N = NumericPowerFlowResults;
+    return std::tuple{
+        Series{"voltage", &P::voltage, &G::nbus, &N::V},
+        Series{"Sbus", &P::Sbus, &G::nbus, &N::Scalc},
+        Series{"Sf", &P::Sf, &G::nbr, &N::Sf},
+        Series{"St", &P::St, &G::nbr, &N::St},
+        Series{"If", &P::If, &G::nbr, &N::If},
+        Series{"It", &P::It, &G::nbr, &N::It},
+        Series{"tap_module", &P::tap_module, &G::nbr, &N::tap_module},
+        Series{"tap_angle", &P::tap_angle, &G::nbr, &N::tap_angle},
+        Series{"loading", &P::loading, &G::nbr, &N::loading},
+        Series{"losses", &P::losses, &G::nbr, &N::losses},
+        Series{"losses_hvdc", &P::losses_hvdc, &G::nhvdc, &N::losses_hvdc},
+        Series{"Pf_hvdc", &P::Pf_hvdc, &G::nhvdc, &N::Sf_hvdc},
+        Series{"Pt_hvdc", &P::Pt_hvdc, &G::nhvdc, &N::St_hvdc},
+        Series{"loading_hvdc", &P::loading_hvdc, &G::nhvdc, &N::loading_hvdc},
+        Series{"Pf_vsc", &P::Pf_vsc, &G::nvsc, &N::Pf_vsc},
+        Series{"Pfp_vsc", &P::Pfp_vsc, &G::nvsc, &N::Pfp_vsc},
+        Series{"Pfn_vsc", &P::Pfn_vsc, &G::nvsc, &N::Pfn_vsc},
+        Series{"St_vsc", &P::St_vsc, &G::nvsc, &N::St_vsc},
+        Series{"If_vsc", &P::If_vsc, &G::nvsc, &N::If_vsc},
+        Series{"It_vsc", &P::It_vsc, &G::nvsc, &N::It_vsc},
+        Series{"losses_vsc", &P::losses_vsc, &G::nvsc, &N::losses_vsc},
+        Series{"loading_vsc", &P::loading_vsc, &G::nvsc, &N::loading_vsc},
+        Series{"gen_p", &P::gen_p, &G::ngen, &N::gen_p},
+        Series{"battery_p", &P::battery_p, &G::nbatt, &N::battery_p},
+        Series{"gen_q", &P::gen_q, &G::ngen, &N::gen_q},
+        Series{"battery_q", &P::battery_q, &G::nbatt, &N::battery_q},
+        Series{"shunt_q", &P::shunt_q, &G::nsh, &N::shunt_q},
+    };
+  }
+
+ private:
+  /// Calls f with every attempt that ended a report.
+  template <typename F>
+  void for_each_outcome(F&& f) const;
+};
+
+}  // namespace zelk

@@ -1,0 +1,67 @@
+#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/core/parallel.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+namespace zelk {
+
+namespace {
+
+GridSizes sizes_of(const MultiCircuit& grid) {
+  return {.nbus = grid.buses.size(),
+          .nbr = grid.get_branch_number(),
+          .nhvdc = grid.hvdc_lines.size(),
+          .nvsc = grid.vscs.size(),
+          .ngen = grid.generators.size(),
+          .nbatt = grid.batteries.size(),
+          .nsh = grid.get_shunt_like_number()};
+}
+
+/// Each step once, however often it was asked for: two workers must not write the same one.
+std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
+                                          const std::optional<std::vector<std::uint64_t>>& time_indices) {
+  std::vector<std::uint64_t> steps(grid.nt);
+  std::iota(steps.begin(), steps.end(), 0);
+  if (time_indices) steps = *time_indices;
+  std::ranges::sort(steps);
+  steps.erase(std::ranges::unique(steps).begin(), steps.end());
+  return steps;
+}
+
+}  // namespace
+
+PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
+                                 const std::optional<std::vector<std::uint64_t>>& time_indices,
+                                 const std::optional<ClusteringResults>& clustering_results) {
+  PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
+  results.tic();
+  const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
+  const CompileOptions compile_options{.use_stored_guess = options.use_stored_guess,
+                                       .control_remote_voltage = options.control_remote_voltage,
+                                       .apply_temperature = options.apply_temperature_correction,
+                                       .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
+                                       .control_taps_modules = options.control_taps_modules,
+                                       .control_taps_phase = options.control_taps_phase};
+  ProgressBar progress(steps.size());
+  const auto solve_step = [&](std::size_t i) {
+    Logger logger;
+    const NumericalCircuit nc = compile(grid, logger, steps[i], compile_options);
+    results.set_at(multi_island_pf_nc(nc, options), steps[i]);
+    progress.tick();
+  };
+
+  const unsigned threads = requested_threads(n_threads);
+  if (threads == 1 || steps.size() == 1) {
+    for (std::size_t i = 0; i < steps.size(); ++i) solve_step(i);
+  } else {
+    ParallelFor(std::size_t{0}, steps.size(), solve_step, threads);
+  }
+  results.toc();
+  return results;
+}
+
+}  // namespace zelk

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "engine/grid/multi_circuit.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+#include "engine/simulations/power_flow/power_flow_results.hpp"
+
+namespace zelk {
+
+/// Power flow of a grid at the given time steps, or at all of them. Below 1 thread means the machine's default. An
+/// exception in one step reaches the caller once all threads have ended.
+PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads = 0,
+                                 const std::optional<std::vector<std::uint64_t>>& time_indices = {},
+                                 const std::optional<ClusteringResults>& clustering_results = {});
+
+}  // namespace zelk

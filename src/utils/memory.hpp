@@ -1,0 +1,10 @@
+#pragma once
+
+namespace zelk {
+
+/// Lets the process keep the memory that it frees. A study frees and needs the same vectors thousands of times; handing
+/// their pages back to the system each time costs as much as the mathematics. Called at the start of a study; only the
+/// first call does something.
+void keep_freed_memory();
+
+}  // namespace zelk

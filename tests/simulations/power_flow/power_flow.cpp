@@ -1,0 +1,204 @@
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+#include <doctest/doctest.h>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+using Complex = std::complex<double>;
+
+namespace {
+
+constexpr double X = 0.1;
+
+/// A slack bus feeds a second bus over a reactance of 0.1 per unit, on a base of 100 MVA.
+MultiCircuit feeder(double slack_angle = 0.0, double slack_voltage = 1.0) {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "source", .is_slack = true, .Vm0 = slack_voltage, .Va0 = slack_angle});
+  const auto end = add_bus(grid, {.name = "end"});
+  add_line(grid, {.name = "line", .bus_from = source, .bus_to = end, .r = 0.0, .x = X, .b = 0.0, .rate = 100.0});
+  add_generator(grid, {.bus = source, .name = "feed", .vset = slack_voltage, .Pmin = 0.0, .Pmax = 1000.0});
+  return grid;
+}
+
+PowerFlowOptions with(SolverType solver, bool retry = false) {
+  PowerFlowOptions options;
+  options.solver_type = solver;
+  options.retry_with_other_methods = retry;
+  options.max_iter = solver == SolverType::GAUSS ? 1000 : 50;
+  return options;
+}
+
+NumericPowerFlowResults run(const MultiCircuit& grid, const PowerFlowOptions& options = {},
+                            const CompileOptions& compile_options = {}) {
+  Logger logger;
+  return multi_island_pf_nc(compile(grid, logger, 0, compile_options), options);
+}
+
+}  // namespace
+
+TEST_CASE("every AC solver finds the voltage that the quadratic equation of two buses gives") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 20.0});
+  // V⁴ - (1 - 2QX) V² + X²(P² + Q²) = 0
+  const double b = 1.0 - 2.0 * 0.2 * X;
+  const double V = std::sqrt((b + std::sqrt(b * b - 4.0 * X * X * (0.5 * 0.5 + 0.2 * 0.2))) / 2.0);
+  const double angle = -std::asin(0.5 * X / V);
+
+  for (const SolverType solver :
+       {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS, SolverType::FASTDECOUPLED}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with(solver));
+    REQUIRE(results.converged);
+    CHECK(results.method == SolverType::NoSolver);
+    REQUIRE(results.reports.size() == 1);
+    REQUIRE(results.reports[0].attempts.size() == 1);
+    CHECK(results.reports[0].attempts[0].method == solver);
+    CHECK(std::abs(results.V[1]) == doctest::Approx(V).epsilon(1e-6));
+    CHECK(std::arg(results.V[1]) == doctest::Approx(angle).epsilon(1e-5));
+    CHECK(results.Sf[0].real() == doctest::Approx(50.0).epsilon(1e-5));
+    CHECK(results.St[0].imag() == doctest::Approx(-20.0).epsilon(1e-5));
+    CHECK(results.gen_p[0] == doctest::Approx(50.0).epsilon(1e-5));
+    CHECK(results.gen_q[0] == doctest::Approx(20.0 + 100.0 * X * std::norm(results.If[0])).epsilon(1e-5));
+  }
+}
+
+TEST_CASE("the linear methods are right to first order") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 20.0});
+
+  const auto dc = run(grid, with(SolverType::DC));
+  CHECK(dc.converged);
+  CHECK(std::abs(dc.V[1]) == doctest::Approx(1.0));
+  CHECK(std::arg(dc.V[1]) == doctest::Approx(-0.5 * X));
+  CHECK(dc.Sf[0] == Complex(dc.Sf[0].real(), 0.0));
+  CHECK(dc.Sf[0].real() == doctest::Approx(50.0));
+
+  const auto ac = run(grid, with(SolverType::LACPF));
+  CHECK(ac.converged);
+  CHECK(std::abs(ac.V[1]) == doctest::Approx(1.0 - 0.2 * X));
+  CHECK(std::arg(ac.V[1]) == doctest::Approx(-0.5 * X));
+}
+
+TEST_CASE("an unloaded grid carries nothing, whatever the voltage of its slack bus") {
+  const MultiCircuit grid = feeder(0.5, 1.05);
+  for (const SolverType solver : {SolverType::DC, SolverType::LACPF, SolverType::NR}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with(solver), {.use_stored_guess = true});
+    CHECK(results.converged);
+    CHECK(std::arg(results.V[1]) == doctest::Approx(0.5));
+    CHECK(std::abs(results.Sf[0].real()) < 1e-6);
+  }
+}
+
+TEST_CASE("a grid without a solution stays unconverged, whatever is retried") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 600.0});
+  const auto results = run(grid);
+  CHECK_FALSE(results.converged);
+  CHECK(results.norm_f > 1e-3);
+}
+
+TEST_CASE("not a number in a load is never a solution") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = std::nan("")});
+  CHECK_FALSE(run(grid).converged);
+}
+
+TEST_CASE("constant currents and admittances draw by the voltage") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .G = 50.0, .Ir = 30.0});
+  for (const SolverType solver : {SolverType::NR, SolverType::GAUSS, SolverType::FASTDECOUPLED}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with(solver));
+    REQUIRE(results.converged);
+    const double V = std::abs(results.V[1]);
+    CHECK(results.St[0].real() == doctest::Approx(-50.0 * V * V - 30.0 * V).epsilon(1e-5));
+    CHECK(results.gen_p[0] == doctest::Approx(50.0 * V * V + 30.0 * V).epsilon(1e-5));
+  }
+}
+
+TEST_CASE("a machine at its reactive limit gives up its voltage") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 80.0, .Q = 60.0});
+  add_generator(grid, {.bus = grid.buses[1], .name = "weak", .P = 20.0, .vset = 1.0, .Qmin = -10.0, .Qmax = 30.0});
+  PowerFlowOptions free = with(SolverType::NR);
+  const auto unlimited = run(grid, free);
+  REQUIRE(unlimited.converged);
+  CHECK(std::abs(unlimited.V[1]) == doctest::Approx(1.0));
+
+  for (const SolverType solver : {SolverType::NR, SolverType::FASTDECOUPLED, SolverType::GAUSS}) {
+    CAPTURE(solver_type_to_text(solver));
+    PowerFlowOptions options = with(solver);
+    options.control_q = true;
+    const auto results = run(grid, options);
+    REQUIRE(results.converged);
+    CHECK(std::abs(results.V[1]) < 0.99);
+    CHECK(results.St[0].imag() == doctest::Approx(-30.0).epsilon(1e-4));
+    CHECK(results.gen_q[1] == doctest::Approx(30.0).epsilon(1e-4));
+  }
+}
+
+TEST_CASE("a slack machine delivers its own bus's load, and the slack power can be shared") {
+  MultiCircuit grid = feeder();
+  grid.generators[0]->Snom = 300.0;
+  add_load(grid, {.bus = grid.buses[0], .P = 30.0});
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  add_generator(grid, {.bus = grid.buses[1], .name = "other", .P = 10.0, .Snom = 100.0});
+  CHECK(run(grid).gen_p[0] == doctest::Approx(70.0).epsilon(1e-5));
+
+  PowerFlowOptions options;
+  options.distributed_slack = true;
+  const auto shared = run(grid, options);
+  REQUIRE(shared.converged);
+  // The slack bus sends 40 MW before; a quarter of it is taken over at the other end.
+  CHECK(shared.Sf[0].real() == doctest::Approx(30.0).epsilon(1e-3));
+}
+
+TEST_CASE("a generator holds the voltage of another bus") {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "source", .is_slack = true});
+  const auto plant = add_bus(grid, {.name = "plant"});
+  const auto town = add_bus(grid, {.name = "town"});
+  add_line(grid, {.bus_from = source, .bus_to = plant, .r = 0.0, .x = X});
+  add_line(grid, {.bus_from = plant, .bus_to = town, .r = 0.0, .x = X});
+  add_load(grid, {.bus = town, .P = 40.0, .Q = 30.0});
+  const auto generator = add_generator(grid, {.bus = plant, .P = 20.0, .vset = 1.02});
+  generator->control_bus.fill(town);
+
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[2]) == doctest::Approx(1.02));
+  CHECK(std::abs(results.V[1]) > 1.02);
+  // Gauss-Seidel has no step for such buses and says so.
+  CHECK_FALSE(run(grid, with(SolverType::GAUSS)).converged);
+}
+
+TEST_CASE("islands without a source are dead and do not spoil the others") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  const auto dead = add_bus(grid, {.name = "dead"});
+  add_load(grid, {.bus = dead, .P = 10.0});
+  const auto alone = add_bus(grid, {.name = "alone", .is_slack = true});
+  const auto results = run(grid);
+  CHECK(results.converged);
+  CHECK(results.V[2] == Complex(0.0, 0.0));
+  CHECK(results.V[3] == Complex(1.0, 0.0));
+  CHECK(results.reports.size() == 3);
+}
+
+TEST_CASE("an HVDC line carries its set point between islands") {
+  MultiCircuit grid = feeder();
+  const auto far = add_bus(grid, {.name = "far", .is_slack = true});
+  add_generator(grid, {.bus = far, .name = "far feed", .Pmin = -1000.0, .Pmax = 1000.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[1], .bus_to = far, .rate = 100.0, .pset = 40.0});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.Sf_hvdc[0].real() == doctest::Approx(40.0));
+  CHECK(results.Sf[0].real() == doctest::Approx(40.0).epsilon(1e-5));
+  CHECK(results.gen_p[0] == doctest::Approx(40.0).epsilon(1e-5));
+  CHECK(results.gen_p[1] == doctest::Approx(results.St_hvdc[0].real()).epsilon(1e-5));
+}

@@ -1,0 +1,59 @@
+#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+
+#include <doctest/doctest.h>
+
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+constexpr std::size_t steps = 12;
+
+/// Two buses whose load grows by 5 MW a step.
+MultiCircuit growing_load() {
+  MultiCircuit grid = two_buses(steps);
+  const auto load = add_load(grid, {.bus = grid.buses[1]});
+  add_generator(grid, {.bus = grid.buses[0], .name = "feed"});
+  for (std::size_t t = 0; t < steps; ++t) load->P.set(t, 5.0 * static_cast<double>(t));
+  return grid;
+}
+
+}  // namespace
+
+TEST_CASE("each step is solved with its own values, alike on one thread and on eight") {
+  const MultiCircuit grid = growing_load();
+  const PowerFlowResults one = multi_island_pf(grid, {}, 1);
+  const PowerFlowResults eight = multi_island_pf(grid, {}, 8);
+  CHECK(one.converged());
+  for (std::size_t t = 0; t < steps; ++t) {
+    CHECK(-one.St(0, t).real() == doctest::Approx(5.0 * static_cast<double>(t)));
+    CHECK(one.gen_p(0, t) == doctest::Approx(one.Sf(0, t).real()));
+  }
+  CHECK(arma::approx_equal(one.voltage, eight.voltage, "absdiff", 0.0));
+  CHECK(arma::approx_equal(one.losses, eight.losses, "absdiff", 0.0));
+}
+
+TEST_CASE("only the steps asked for are solved, each once") {
+  const PowerFlowResults results = multi_island_pf(growing_load(), {}, 4, std::vector<std::uint64_t>{3, 1, 3, 3});
+  CHECK(arma::accu(results.converged_values) == 2);
+  CHECK(results.converged_values[1] == 1);
+  CHECK(results.converged_values[3] == 1);
+  CHECK(results.reports[3].size() == 1);
+}
+
+TEST_CASE("not a number in one load spoils one step") {
+  MultiCircuit grid = growing_load();
+  grid.loads[0]->P.set(4, std::nan(""));
+  const PowerFlowResults results = multi_island_pf(grid, {}, 3);
+  CHECK_FALSE(results.converged());
+  CHECK(arma::accu(results.converged_values) == steps - 1);
+  CHECK(results.converged_values[4] == 0);
+}
+
+TEST_CASE("a step beyond the time axis reaches the caller as an exception") {
+  const std::vector<std::uint64_t> beyond{0, 1, 1'000'000, 2};
+  CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 4, beyond), std::out_of_range);
+  CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 1, beyond), std::out_of_range);
+}
