@@ -88,6 +88,14 @@ void def_fill(Class& cls, const char* name, Profile<T> Owner::* series, const ch
   cls.def(name, [series](Device& device, T val) { (device.*series).fill(std::move(val)); }, py::arg("val"), doc);
 }
 
+/// Binds a series and the method `set_<name>_val` that fills it.
+template <typename Class, typename Owner, typename T>
+void def_series(Class& cls, const std::string& name, Profile<T> Owner::* series, const char* doc = "",
+                const char* fill_doc = "") {
+  cls.def_readwrite(name.c_str(), series, doc);
+  def_fill(cls, ("set_" + name + "_val").c_str(), series, fill_doc);
+}
+
 /// Binds a series of which Python gets a copy: only assigning it changes the device.
 template <typename Class, typename Owner, typename T>
 void def_copied(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {

@@ -13,6 +13,11 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_lines(m);
   zelk::bind_dc_links(m);
   zelk::bind_transformers(m);
+  zelk::bind_injection_bases(m);
+  zelk::bind_loads(m);
+  zelk::bind_shunts(m);
+  zelk::bind_generators(m);
+  zelk::bind_fluid_devices(m);
   zelk::bind_measurements(m);
   zelk::bind_grid(m);
   zelk::bind_logging(m);
