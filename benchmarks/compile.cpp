@@ -68,44 +68,63 @@ arma::sp_mat jacobian_pattern(const arma::sp_cx_mat& Ybus, const BusData& buses)
   return {arma::umat(places.data(), 2, values.size()), arma::vec(values), n, n};
 }
 
-template <typename F>
-double milliseconds(F&& f) {
-  const auto start = std::chrono::steady_clock::now();
-  f();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+using Clock = std::chrono::steady_clock;
+
+double milliseconds_since(Clock::time_point start) {
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+/// Milliseconds of each step towards the power flow, and of one solve.
+struct Times {
+  double compilation = 0.0;
+  double islands = 0.0;
+  double admittances = 0.0;
+  double solve = 0.0;
+
+  double before_solve() const { return compilation + islands + admittances; }
+};
+
+Times measure_once(const MultiCircuit& grid) {
+  Logger logger;
+  Times times;
+  auto start = Clock::now();
+  const NumericalCircuit circuit = compile(grid, logger);
+  times.compilation = milliseconds_since(start);
+
+  arma::sp_mat J;
+  start = Clock::now();
+  for (const NumericalCircuit& island : circuit.islands(logger, false, false)) {
+    times.islands += milliseconds_since(start);
+    start = Clock::now();
+    const AdmittanceMatrices matrices = island.get_admittance_matrices();
+    times.admittances += milliseconds_since(start);
+    if (J.empty()) J = jacobian_pattern(matrices.Ybus, island.bus_data);
+    start = Clock::now();
+  }
+
+  const arma::vec f(J.n_rows, arma::fill::ones);
+  start = Clock::now();
+  SparseLu<double> lu;
+  if (!lu.factorise(J)) throw std::runtime_error("The matrix is singular");
+  lu.solve(f);
+  times.solve = milliseconds_since(start);
+  return times;
 }
 
 void measure(int dead_buses) {
   const MultiCircuit grid = meshed_grid(dead_buses);
-  Logger logger;
-  std::array<double, 4> best;
-  best.fill(1e9);
-  for (int run = 0; run < 10; ++run) {
-    NumericalCircuit circuit;
-    std::vector<NumericalCircuit> islands;
-    std::vector<AdmittanceMatrices> matrices;
-    const std::array times{
-        milliseconds([&] { circuit = compile(grid, logger); }),
-        milliseconds([&] { islands = circuit.split_into_islands(logger, false, false); }),
-        milliseconds([&] {
-          for (const auto& island : islands) matrices.push_back(island.get_admittance_matrices());
-        }),
-    };
-    const arma::sp_mat J = jacobian_pattern(matrices[0].Ybus, islands[0].bus_data);
-    const arma::vec f(J.n_rows, arma::fill::ones);
-    const double solve = milliseconds([&] {
-      SparseLu<double> lu;
-      if (!lu.factorise(J)) throw std::runtime_error("singular");
-      lu.solve(f);
-    });
-    for (std::size_t i = 0; i < times.size(); ++i) best[i] = std::min(best[i], times[i]);
-    best[3] = std::min(best[3], solve);
+  Times best = measure_once(grid);
+  for (int run = 0; run < 20; ++run) {
+    const Times times = measure_once(grid);
+    if (times.before_solve() < best.before_solve())
+      best = {times.compilation, times.islands, times.admittances, best.solve};
+    best.solve = std::min(best.solve, times.solve);
   }
   std::cout << std::format(
-      "{} buses, {} branches: compile {:.1f} ms, islands {:.1f} ms, Ybus {:.1f} ms: {:.1f} times one solve of {:.1f} "
-      "ms\n",
-      grid.buses.size(), grid.lines.size(), best[0], best[1], best[2], (best[0] + best[1] + best[2]) / best[3],
-      best[3]);
+      "{} buses, {} branches: compile {:.1f} ms, islands {:.1f} ms, Ybus {:.1f} ms, together {:.1f} times one solve of "
+      "{:.1f} ms\n",
+      grid.buses.size(), grid.lines.size(), best.compilation, best.islands, best.admittances,
+      best.before_solve() / best.solve, best.solve);
 }
 
 }  // namespace

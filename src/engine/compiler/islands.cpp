@@ -138,14 +138,20 @@ NumericalCircuit NumericalCircuit::get_island(const arma::uvec& bus_idx, Logger&
   return IslandCutter(*this, island, logger).cut(0);
 }
 
+std::generator<NumericalCircuit> NumericalCircuit::islands(Logger& logger, bool ignore_single_node_islands,
+                                                           bool consider_hvdc_as_island_links) const {
+  auto buses = find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
+  if (ignore_single_node_islands) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
+  const IslandCutter cutter(*this, buses, logger);
+  for (std::size_t i = 0; i < buses.size(); ++i) co_yield cutter.cut(i);
+}
+
 std::vector<NumericalCircuit> NumericalCircuit::split_into_islands(Logger& logger, bool ignore_single_node_islands,
                                                                    bool consider_hvdc_as_island_links) const {
-  auto islands = find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
-  if (ignore_single_node_islands) std::erase_if(islands, [](const arma::uvec& buses) { return buses.n_elem == 1; });
-  const IslandCutter cutter(*this, islands, logger);
   std::vector<NumericalCircuit> circuits;
-  circuits.reserve(islands.size());
-  for (std::size_t i = 0; i < islands.size(); ++i) circuits.push_back(cutter.cut(i));
+  for (NumericalCircuit&& island : islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
+    circuits.push_back(std::move(island));
+  }
   return circuits;
 }
 

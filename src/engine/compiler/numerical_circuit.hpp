@@ -1,5 +1,6 @@
 #pragma once
 
+#include <generator>
 #include <memory>
 #include <optional>
 #include <unordered_map>
@@ -117,6 +118,10 @@ struct NumericalCircuit {
   /// One circuit for each set of connected buses.
   std::vector<NumericalCircuit> split_into_islands(Logger& logger, bool ignore_single_node_islands,
                                                    bool consider_hvdc_as_island_links) const;
+  /// The same circuits one by one, for this circuit's lifetime. A grid may hold thousands of dead buses, whose
+  /// circuits would fill hundreds of megabytes together.
+  std::generator<NumericalCircuit> islands(Logger& logger, bool ignore_single_node_islands,
+                                           bool consider_hvdc_as_island_links) const;
 
   /// Switches and scales devices, or takes that back. Gives the change of the power injected at each bus, in MW.
   arma::vec set_contingencies_status(const std::vector<std::shared_ptr<Contingency>>& contingencies, bool revert);

@@ -45,7 +45,7 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
   const HvdcInjections hvdc =
       compute_hvdc_injections(nc.hvdc_data, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
 
-  for (const NumericalCircuit& island : nc.split_into_islands(logger, options.ignore_single_node_islands, false)) {
+  for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const SimulationIndices indices(arma::real(S), island.bus_data.bus_types);
