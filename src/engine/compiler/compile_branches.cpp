@@ -45,8 +45,7 @@ namespace {
 /// At the operating temperature and at the end of the tolerance that the options ask for.
 template <typename Branch>
 double resistance(const Compilation& c, const Branch& branch) {
-  double R = branch.R;
-  if (c.options.apply_temperature) R *= 1.0 + branch.alpha * (branch.temp_oper.get(c.t) - branch.temp_base);
+  double R = c.options.apply_temperature ? resistance_at_step(branch, c.t) : branch.R;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Upper) R *= 1.0 + branch.tolerance / 100.0;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Lower) R *= 1.0 - branch.tolerance / 100.0;
   return R;

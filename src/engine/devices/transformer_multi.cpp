@@ -201,6 +201,8 @@ void TransformerNW::set_winding_count(std::size_t count) {
     windings_.resize(count);
     buses_.resize(count);
   }
+  windings_.reserve(count);
+  buses_.reserve(count);
   while (winding_count() < count) add_winding();
 }
 

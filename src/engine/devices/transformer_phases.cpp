@@ -10,7 +10,8 @@
 //   D = | -1  2 -1 | / 3      C = |  0  1 -1 | / √3
 //       | -1 -1  2 |              | -1  0  1 |
 //
-// C turns the phases by 30°; between a delta from side and a star to side the tap angle grows by 60°.
+// C turns the phases by 30°, Cᵀ by -30°. Between a delta from side and a star to side the tap angle grows by 60°, so
+// that the to side lags by 30° in both groups.
 
 #include "engine/devices/transformer_phases.hpp"
 
