@@ -7,10 +7,11 @@ namespace zelk {
 
 TwoPort branch_two_port(std::complex<double> ys, std::complex<double> ysh2, double m, double tau, double vf,
                         double vt) {
-  const std::complex<double> tap = std::polar(m, tau);
+  const std::complex<double> tap(m * std::cos(tau), m * std::sin(tau));
+  const double across = m * m * vf * vt;
   return {.ff = (ys + ysh2) / (m * m * vf * vf),
-          .ft = -ys / (std::conj(tap) * vf * vt),
-          .tf = -ys / (tap * vt * vf),
+          .ft = -ys * tap / across,
+          .tf = -ys * std::conj(tap) / across,
           .tt = (ys + ysh2) / (vt * vt)};
 }
 

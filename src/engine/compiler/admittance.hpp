@@ -4,8 +4,8 @@
 // ratio m∠tau at the from end. The virtual taps vf and vt follow from the nominal voltages of the two buses.
 //
 //   ys  = 1 / (R + j X)          ysh2 = (G + j B) / 2          tap = m (cos tau + j sin tau)
-//   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt)
-//   ytf = -ys / (tap vt vf)             ytt = (ys + ysh2) / vt²
+//   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt) = -ys tap / (m² vf vt)
+//   ytt = (ys + ysh2) / vt²             ytf = -ys / (tap vt vf) = -ys conj(tap) / (m² vt vf)
 
 #include <complex>
 

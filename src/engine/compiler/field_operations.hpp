@@ -48,6 +48,7 @@ void fill_column(TextColumn& column, std::size_t n, First) {
 /// Gives the record's own columns `n` entries of their first value.
 template <typename Record>
 void fill_columns(Record& record, std::size_t n) {
+  if (n == 0) return;
   const auto fill = [&]<typename F>(const F& field) {
     auto& column = record.*field.column;
     if constexpr (F::holds == Holds::Origins) {
