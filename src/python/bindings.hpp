@@ -26,6 +26,7 @@ void bind_fluid_devices(pybind11::module_& m);
 void bind_measurements(pybind11::module_& m);
 void bind_grid(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
+void bind_io(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
 
 }  // namespace zelk

@@ -21,5 +21,6 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_measurements(m);
   zelk::bind_grid(m);
   zelk::bind_logging(m);
+  zelk::bind_io(m);
   zelk::bind_results(m);
 }
