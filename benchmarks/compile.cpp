@@ -7,6 +7,7 @@
 
 #include "../tests/grids.hpp"
 #include "engine/compiler/compile.hpp"
+#include "utils/memory.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace {
@@ -130,6 +131,7 @@ void measure(int dead_buses) {
 }  // namespace
 
 int main() {
+  keep_freed_memory();
   measure(0);
   measure(5'000);
 }

@@ -1,7 +1,9 @@
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
+#include "utils/memory.hpp"
 
 PYBIND11_MODULE(pyzelk, m) {
+  zelk::keep_freed_memory();
   m.doc() = "Power-system simulation: grids, their time series, and studies on them.";
   m.def("get_version", [] { return "0.8.7"; });
   zelk::bind_enums(m);

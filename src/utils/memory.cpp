@@ -5,10 +5,8 @@
 namespace zelk {
 
 void keep_freed_memory() {
-  [[maybe_unused]] static const bool done = [] {
-    constexpr int kept_bytes = 256 << 20;
-    return mallopt(M_MMAP_THRESHOLD, 32 << 20) != 0 && mallopt(M_TRIM_THRESHOLD, kept_bytes) != 0;
-  }();
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that it takes
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
 }
 
 }  // namespace zelk

@@ -130,7 +130,12 @@ Flags NumericalCircuit::get_joining_elements(const BranchParentData& elements) c
 }
 
 ConnectivityMatrices NumericalCircuit::get_connectivity_matrices() const {
-  return {passive_branch_data.C_branch_bus_f(), passive_branch_data.C_branch_bus_t(), get_conducting_branches()};
+  check();
+  const Flags conducting = get_conducting_branches();
+  ConnectivityMatrices conn;
+  conn.Cf = build_incidence(bus_data.nbus, passive_branch_data.F, conducting);
+  conn.Ct = build_incidence(bus_data.nbus, passive_branch_data.T, conducting);
+  return conn;
 }
 
 AdmittanceMatrices NumericalCircuit::get_admittance_matrices() const {

@@ -5,6 +5,7 @@
 #include "engine/compiler/field_operations.hpp"
 #include "engine/compiler/fluid_data.hpp"
 #include "engine/compiler/injection_data.hpp"
+#include "engine/compiler/two_ports.hpp"
 
 namespace zelk {
 
@@ -67,15 +68,10 @@ void BranchParentData::set_bus_from_to(std::size_t k, std::int64_t f, std::int64
 
 namespace {
 
-arma::SpMat<std::int32_t> incidence(const BranchParentData& branches, const arma::ivec& end) {
+arma::SpMat<std::int32_t> incidence(const BranchParentData& branches, const arma::ivec& bus) {
   check_record(branches, branches.nbus);
-  const arma::uvec joining = arma::find(branches.F >= 0 && branches.T >= 0 && branches.F != branches.T);
-  arma::umat places(2, joining.n_elem);
-  for (std::size_t i = 0; i < joining.n_elem; ++i) {
-    places(0, i) = joining[i];
-    places(1, i) = end[joining[i]];
-  }
-  return {places, Flags(joining.n_elem, arma::fill::ones), branches.nelm, branches.nbus};
+  const Flags joining = arma::conv_to<Flags>::from(branches.F >= 0 && branches.T >= 0 && branches.F != branches.T);
+  return build_incidence(branches.nbus, bus, joining);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "engine/compiler/two_ports.hpp"
 
 #include <complex>
-#include <cstdint>
 #include <vector>
 
 namespace zelk {
@@ -106,6 +105,21 @@ arma::SpMat<T> build_branch_matrix(arma::uword nbus, const BranchEnds& ends, con
     }
   }
   return entries.matrix(ends.F.n_elem);
+}
+
+arma::SpMat<std::int32_t> build_incidence(arma::uword nbus, const arma::ivec& bus,
+                                          const arma::Col<std::int32_t>& joining) {
+  arma::uvec columns(nbus + 1, arma::fill::zeros);
+  for (arma::uword k = 0; k < bus.n_elem; ++k) {
+    if (joining(k)) ++columns(bus[k] + 1);
+  }
+  columns = arma::cumsum(columns);
+  arma::uvec rows(columns.back());
+  arma::uvec next = columns;
+  for (arma::uword k = 0; k < bus.n_elem; ++k) {
+    if (joining[k]) rows[next[bus[k]]++] = k;
+  }
+  return {rows, columns, arma::Col<std::int32_t>(rows.n_elem, arma::fill::ones), bus.n_elem, nbus, false};
 }
 
 #define INSTANTIATE(T)                                                                                               \

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <armadillo>
+#include <cstdint>
 #include <limits>
 
 namespace zelk {
@@ -42,6 +43,10 @@ arma::SpMat<T> build_bus_matrix(arma::uword nbus, const BranchEnds& ends, const 
 template <typename T>
 arma::SpMat<T> build_branch_matrix(arma::uword nbus, const BranchEnds& ends, const arma::Col<T>& at_f,
                                    const arma::Col<T>& at_t);
+
+/// Row k has 1 at bus[k] where `joining[k]`, else nothing.
+arma::SpMat<std::int32_t> build_incidence(arma::uword nbus, const arma::ivec& bus,
+                                          const arma::Col<std::int32_t>& joining);
 
 /// Where in `A.values` the entry (row, column) stands, `no_position` if nowhere. The rows of a column are ascending.
 template <typename T>

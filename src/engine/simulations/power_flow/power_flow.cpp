@@ -7,7 +7,6 @@
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/limited_features_power_flow.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
-#include "utils/memory.hpp"
 
 namespace zelk {
 
@@ -81,7 +80,6 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess,
                                            const std::optional<arma::cx_vec>& Sbus_input) {
-  keep_freed_memory();
   Logger logger;
   if (nc.active_branch_data.any_pf_control) {
     logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
