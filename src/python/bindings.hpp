@@ -28,5 +28,6 @@ void bind_grid(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
 void bind_io(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
+void bind_power_flow(pybind11::module_& m);
 
 }  // namespace zelk

@@ -25,4 +25,5 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_logging(m);
   zelk::bind_io(m);
   zelk::bind_results(m);
+  zelk::bind_power_flow(m);
 }

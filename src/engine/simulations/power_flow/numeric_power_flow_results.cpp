@@ -22,10 +22,10 @@ void check_positions(const arma::uvec& positions, std::size_t island_count, std:
 
 NumericPowerFlowResults::NumericPowerFlowResults(std::size_t nbus, std::size_t nbr, std::size_t nhvdc,
                                                  std::size_t nvsc) {
-  for_each_array(bus_arrays, [&](auto array) { (this->*array).zeros(nbus); });
-  for_each_array(branch_arrays, [&](auto array) { (this->*array).zeros(nbr); });
-  for_each_array(hvdc_arrays, [&](auto array) { (this->*array).zeros(nhvdc); });
-  for_each_array(vsc_arrays, [&](auto array) { (this->*array).zeros(nvsc); });
+  for_each_array(bus_arrays(), [&](auto array) { (this->*array.member).zeros(nbus); });
+  for_each_array(branch_arrays(), [&](auto array) { (this->*array.member).zeros(nbr); });
+  for_each_array(hvdc_arrays(), [&](auto array) { (this->*array.member).zeros(nhvdc); });
+  for_each_array(vsc_arrays(), [&](auto array) { (this->*array.member).zeros(nvsc); });
 }
 
 void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& island, const arma::uvec& b_idx,
@@ -38,13 +38,14 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
 
   const auto scatter = [&](const auto& arrays, const arma::uvec& positions) {
     for_each_array(arrays, [&](auto array) {
-      for (std::size_t i = 0; i < positions.n_elem; ++i) (this->*array)[positions[i]] = (island.*array)[i];
+      for (std::size_t i = 0; i < positions.n_elem; ++i)
+        (this->*array.member)[positions[i]] = (island.*array.member)[i];
     });
   };
-  scatter(bus_arrays, b_idx);
-  scatter(branch_arrays, br_idx);
-  scatter(hvdc_arrays, hvdc_idx);
-  scatter(vsc_arrays, vsc_idx);
+  scatter(bus_arrays(), b_idx);
+  scatter(branch_arrays(), br_idx);
+  scatter(hvdc_arrays(), hvdc_idx);
+  scatter(vsc_arrays(), vsc_idx);
 
   norm_f = std::max(norm_f, island.norm_f);
   converged = island.converged && (converged || awaiting_first_island_);

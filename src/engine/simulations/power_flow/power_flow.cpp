@@ -67,11 +67,12 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
     for (const auto bus : indices.vd) solved.vd.push_back(buses(bus));
   }
 
+  constexpr double no_rating = 1e-9;
   // A line carries power out of its bus and into the other one, wherever the islands end.
   solved.results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pf * nc.Sbase);
   solved.results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pt * nc.Sbase);
-  solved.results.losses_hvdc = arma::conv_to<arma::cx_vec>::from(hvdc.losses);
-  solved.results.loading_hvdc = hvdc.loading;
+  solved.results.losses_hvdc = arma::conv_to<arma::cx_vec>::from(hvdc.losses * nc.Sbase);
+  solved.results.loading_hvdc = arma::real(solved.results.Sf_hvdc) / (nc.hvdc_data.rates + no_rating);
   return solved;
 }
 

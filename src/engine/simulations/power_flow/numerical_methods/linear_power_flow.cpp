@@ -65,7 +65,7 @@ NumericPowerFlowResults solve_dc_power_flow(const IslandProblem& problem, const 
     const arma::vec Pf = b % (Va(F) - Va(T) - tau);
     results.Sf = arma::conv_to<arma::cx_vec>::from(Pf * circuit.Sbase);
     results.St = -results.Sf;
-    results.If = results.Sf / results.V(F);
+    results.If = results.Sf / (results.V(F) * circuit.Sbase);
     results.It = -results.If;
     results.loading = results.Sf / (circuit.passive_branch_data.rates + no_rating);
     results.converged = true;

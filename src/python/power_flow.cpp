@@ -1,0 +1,328 @@
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+#include <pybind11/numpy.h>
+
+#include <map>
+
+#include "engine/core/logger.hpp"
+#include "engine/devices/bus.hpp"
+#include "engine/devices/groups.hpp"
+#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "python/arrays.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Binds a record of settings: each is an argument of the constructor and a property.
+template <typename Class, typename... Settings>
+void def_settings(Class& cls, const std::string& summary, Settings... settings) {
+  def_init(cls, summary, settings...);
+  (cls.def_readwrite(settings.name, settings.member), ...);
+}
+
+void bind_power_flow_options(py::module_& m) {
+  using O = PowerFlowOptions;
+  auto cls = device_class<O>(m, "PowerFlowOptions");
+  def_settings(
+      cls, "Constructor for PowerFlowOptions.",
+      optional(&O::solver_type, "solver_type", "Core algorithm to use (*NR*, *FDLF*, etc.)."),
+      optional(&O::retry_with_other_methods, "retry_with_other_methods",
+               "If the chosen solver fails, fall back to alternatives."),
+      optional(&O::verbose, "verbose", "Logging verbosity (0 = silent)."),
+      optional(&O::initialize_with_existing_solution, "initialize_with_existing_solution",
+               "Start from the values already stored in the network."),
+      optional(&O::tolerance, "tolerance", "Convergence tolerance on the nodal power mismatch (pu)."),
+      optional(&O::max_iter, "max_iter", "Maximum Newton–Raphson iterations."),
+      optional(&O::limit_i_vsc, "limit_i_vsc", "Limit VSC current in the complete AC/DC formulation."),
+      optional(&O::control_q, "control_q",
+               "Enable reactive-power, tap-magnitude, tap-phase and remote-voltage controls.",
+               "control_q / control_taps_modules / control_taps_phase / control_remote_voltage"),
+      optional(&O::control_taps_modules, "control_taps_modules"),
+      optional(&O::control_taps_phase, "control_taps_phase"),
+      optional(&O::control_remote_voltage, "control_remote_voltage"),
+      optional(&O::orthogonalize_controls, "orthogonalize_controls",
+               "Make interacting controls orthogonal to reduce oscillations."),
+      optional(&O::apply_temperature_correction, "apply_temperature_correction",
+               "Adjust branches resistances with operating temperature."),
+      optional(&O::branch_impedance_tolerance_mode, "branch_impedance_tolerance_mode",
+               "How to handle very small impedances."),
+      optional(&O::distributed_slack, "distributed_slack", "Distribute slack generation among multiple generators."),
+      optional(&O::ignore_single_node_islands, "ignore_single_node_islands",
+               "Skip isolated islands containing a single bus."),
+      optional(&O::trust_radius, "trust_radius", "Trust-region radius for damped NR and similar methods."),
+      optional(&O::backtracking_parameter, "backtracking_parameter",
+               "Back-tracking coefficient (0–1). Smaller = safer but slower."),
+      optional(&O::use_stored_guess, "use_stored_guess",
+               "Use values saved from the previous PF run as an initial guess."),
+      optional(&O::initialize_angles, "initialize_angles",
+               "If *true*, initialise voltage angles from a linear power flow."),
+      optional(&O::use_autodiff_jacobian, "use_autodiff_jacobian",
+               "Use finite-difference Jacobian in the full AC/DC formulation."),
+      optional(&O::generate_report, "generate_report",
+               "generate an analysis of the possible violations in the logger."),
+      optional(&O::controls_start_tolerance, "controls_start_tolerance",
+               "Residual threshold from which iterative controls start."));
+  cls.def_readwrite("control_Q", &O::control_q);
+}
+
+/// Binds a list with one entry an attempt.
+template <typename Class, typename T>
+void def_attempts(Class& cls, const char* name, T ConvergenceReport::Attempt::* member) {
+  cls.def_property_readonly(name, [member](const ConvergenceReport& report) {
+    std::vector<T> values;
+    for (const auto& attempt : report.attempts) values.push_back(attempt.*member);
+    return values;
+  });
+}
+
+void bind_convergence_report(py::module_& m) {
+  using A = ConvergenceReport::Attempt;
+  py::class_<ConvergenceReport> cls(m, "ConvergenceReport", py::module_local());
+  def_attempts(cls, "methods", &A::method);
+  def_attempts(cls, "converged", &A::converged);
+  def_attempts(cls, "error", &A::error);
+  def_attempts(cls, "elapsed", &A::elapsed);
+  def_attempts(cls, "iterations", &A::iterations);
+}
+
+/// The reports stay with the results, which live as long as one of them is held.
+py::list reports_of(const std::deque<ConvergenceReport>& reports, py::handle owner) {
+  py::list list;
+  for (const ConvergenceReport& report : reports) {
+    list.append(py::cast(&report, py::return_value_policy::reference_internal, owner));
+  }
+  return list;
+}
+
+/// The results hold one column a time step; Python gets one row a step, in one copy.
+template <typename T>
+py::array_t<T> rows_by_step(const arma::Mat<T>& matrix) {
+  return py::array_t<T>({matrix.n_cols, matrix.n_rows}, matrix.memptr());
+}
+
+const std::map<std::string, const char*>& series_docs() {
+  static const std::map<std::string, const char*> docs{
+      {"voltage", "Bus voltage phasors **V** (pu)."},
+      {"Sbus", "Complex bus power injections **S = P + jQ** (MVA)."},
+      {"Sf", "Sending-end complex power for each branch (MVA)."},
+      {"St", "Receiving-end complex power for each branch (MVA)."},
+      {"If", "Sending-end current magnitude for each branch (pu)."},
+      {"It", "Receiving-end current magnitude for each branch (pu)."},
+      {"tap_module", "Tap-changer magnitude profile (pu)."},
+      {"tap_angle", "Tap-changer phase-shift profile (deg)."},
+      {"loading", "Branch loading percentage (p.u. of thermal rating)."},
+      {"losses", "System active-power losses (MW)."},
+      {"losses_hvdc", "Active-power losses in HVDC links (MW)."},
+      {"Pf_hvdc", "HVDC sending-end active power (MW)."},
+      {"Pt_hvdc", "HVDC receiving-end active power (MW)."},
+      {"loading_hvdc", "HVDC link loading p.u."},
+      {"Pf_vsc", "VSC sending-end active power (MW)."},
+      {"Pfp_vsc", "VSC positive-pole DC active power (MW)."},
+      {"Pfn_vsc", "VSC negative-pole DC active power (MW)."},
+      {"St_vsc", "VSC complex power (MVA)."},
+      {"If_vsc", "VSC sending-end current (pu)."},
+      {"It_vsc", "VSC receiving-end current (pu)."},
+      {"losses_vsc", "Total losses in VSC converters (MW)."},
+      {"loading_vsc", "VSC loading p.u."},
+      {"gen_p", "Active-power output of synchronous generators (MW)."},
+      {"battery_p", "Active-power output of battery units (MW)."},
+      {"gen_q", "Reactive-power output of synchronous generators (MVAr)."},
+      {"battery_q", "Reactive-power output of battery units (MVAr)."},
+      {"shunt_q", "Reactive-power injection of shunt devices (MVAr)."},
+  };
+  return docs;
+}
+
+void bind_power_flow_results(py::module_& m) {
+  using R = PowerFlowResults;
+  py::class_<R, ResultsTemplate> cls(m, "PowerFlowResults", py::module_local());
+  cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
+                      std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
+                      const std::optional<ClusteringResults>& clustering_results) {
+            return R({nbus, nbr, nhvdc, nvsc, ngen, nbatt, nsh}, time_array, clustering_results);
+          }),
+          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"), py::arg("nbatt"),
+          py::arg("nsh"), py::arg("time_array"), py::arg("clustering_results") = py::none(),
+          R"(Container for time-series power-flow results.
+
+:param nbus: Number of buses in the solved network.
+:param nbr: Number of AC branches (lines, transformers, etc.).
+:param nhvdc: Number of HVDC links.
+:param nvsc: Number of VSC (voltage-source) converters.
+:param ngen: Number of synchronous generators.
+:param nbatt: Number of battery units treated as generators.
+:param nsh: Number of shunt devices (fixed + controllable).
+:param time_array: Deque containing the simulated time indices.
+:param clustering_results: Optional result object from network-reduction / clustering post-processing.)");
+
+  const auto def_series = [&](const char* name, auto series) {
+    cls.def_property_readonly(
+        name, [matrix = series.matrix](const R& results) { return rows_by_step(results.*matrix); },
+        series_docs().at(series.name));
+  };
+  std::apply([&](auto... series) { (def_series(series.name, series), ...); }, R::series());
+  def_series("S", std::get<1>(R::series()));
+
+  cls.def_readonly("error_values", &R::error_values, "Iteration error metrics per time step.")
+      .def_readonly("converged_values", &R::converged_values, "Convergence flags per time step.")
+      .def_property_readonly("converged", &R::converged, "True when every convergence report converged.")
+      .def_property_readonly("error", &R::error, "Maximum convergence error across reports.")
+      .def_property_readonly("elapsed", &R::longest_elapsed, "Maximum elapsed time across reports.")
+      .def_property_readonly("iterations", &R::iterations, "Maximum iteration count across reports.")
+      .def_property_readonly(
+          "reports",
+          [](py::handle self) {
+            py::list steps;
+            for (const auto& reports : py::cast<const R&>(self).reports) steps.append(reports_of(reports, self));
+            return steps;
+          },
+          "Detailed convergence reports for each time step.");
+}
+
+void bind_numeric_power_flow_results(py::module_& m) {
+  using R = NumericPowerFlowResults;
+  py::class_<R, std::shared_ptr<R>> cls(m, "NumericPowerFlowResults");
+  cls.def(py::init<std::size_t, std::size_t, std::size_t, std::size_t>(), py::arg("nbus"), py::arg("nbr"),
+          py::arg("nhvdc"), py::arg("nvsc"), R"(
+Numeric power flow results container.
+
+Parameters
+----------
+nbus : int
+    Number of buses.
+nbr : int
+    Number of branches.
+nhvdc : int
+    Number of HVDC lines.
+nvsc : int
+    Number of VSC converters.
+)")
+      .def("tic", &R::tic)
+      .def("toc", [](R& results) { results.toc(); })
+      .def("apply_from_island", &R::apply_from_island, py::arg("results"), py::arg("b_idx"), py::arg("br_idx"),
+           py::arg("hvdc_idx"), py::arg("vsc_idx"), R"(
+Compose results from an island.
+
+Parameters
+----------
+results : NumericPowerFlowResults
+    Results from a smaller island.
+b_idx, br_idx, hvdc_idx, vsc_idx : array_like
+    Index mapping vectors.
+)")
+      .def("__repr__", [](const R& results) {
+        return std::string("<NumericPowerFlowResults converged=") + (results.converged ? "True" : "False") +
+               ", iterations=" + std::to_string(results.iterations) + ">";
+      });
+
+  const auto def_arrays = [&](const auto& arrays) {
+    std::apply([&](auto... array) { (cls.def_readonly(array.name, array.member), ...); }, arrays);
+  };
+  def_arrays(R::bus_arrays());
+  def_arrays(R::branch_arrays());
+  def_arrays(R::vsc_arrays());
+  def_arrays(R::hvdc_arrays());
+
+  // The devices' outputs are matrices of one column, and have no size before a whole circuit is solved.
+  const auto def_devices = [&](const char* name, arma::vec R::* member) {
+    cls.def_property_readonly(name, [member](const R& results) {
+      const arma::vec& values = results.*member;
+      return values.is_empty() ? arma::mat() : arma::mat(values);
+    });
+  };
+  def_devices("gen_p", &R::gen_p);
+  def_devices("battery_p", &R::battery_p);
+  def_devices("gen_q", &R::gen_q);
+  def_devices("battery_q", &R::battery_q);
+  def_devices("shunt_q", &R::shunt_q);
+
+  cls.def_readonly("norm_f", &R::norm_f)
+      .def_readonly("converged", &R::converged)
+      .def_readonly("iterations", &R::iterations)
+      .def_readonly("elapsed", &R::elapsed)
+      .def_readonly("method", &R::method)
+      .def_property_readonly("reports",
+                             [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); });
+}
+
+void bind_power_flow_functions(py::module_& m) {
+  using Indices = std::optional<std::vector<std::uint64_t>>;
+  using BusDict = std::optional<std::map<std::shared_ptr<Bus>, std::uint64_t>>;
+  using AreaDict = std::optional<std::map<std::shared_ptr<Area>, std::uint64_t>>;
+  m.def(
+      "multi_island_pf",
+      [](const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads, const Indices& time_indices,
+         const std::optional<Logger>& /*logger*/, const BusDict& /*bus_dict*/, const AreaDict& /*area_dict*/,
+         const std::optional<ClusteringResults>& clustering_results, bool /*force_generalized*/) {
+        return multi_island_pf(grid, options, n_threads, time_indices, clustering_results);
+      },
+      py::arg("grid"), py::arg("options") = PowerFlowOptions(), py::arg("n_threads") = 0,
+      py::arg("time_indices") = py::none(), py::arg("logger") = py::none(), py::arg("bus_dict") = py::none(),
+      py::arg("area_dict") = py::none(), py::arg("clustering_results") = py::none(),
+      py::arg("force_generalized") = false, R"(
+Run a *parallel* power-flow on every electrically isolated island in *grid*.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid with its time series.
+options : PowerFlowOptions
+    Solver and control settings.
+n_threads : int
+    Number of threads for parallel islands.
+time_indices : list of int, optional
+    Sub-set of time steps to solve.
+logger, bus_dict, area_dict
+    Accepted for compatibility.
+clustering_results : ClusteringResults, optional
+    The selection of time steps that the results belong to.
+force_generalized : bool
+    Accepted for compatibility.
+
+Returns
+-------
+PowerFlowResults
+    One row a time step; the steps that were not solved are zero.
+
+Notes
+-----
+Every step is compiled and solved by itself, so the result does not depend on the number of threads.
+)");
+  m.def(
+      "multi_island_pf_nc",
+      [](const NumericalCircuit& nc, const PowerFlowOptions& options, const std::optional<arma::cx_vec>& V_guess,
+         const std::optional<arma::cx_vec>& Sbus_input,
+         bool /*force_generalized*/) { return multi_island_pf_nc(nc, options, V_guess, Sbus_input); },
+      py::arg("nc"), py::arg("options") = PowerFlowOptions(), py::arg("V_guess") = py::none(),
+      py::arg("Sbus_input") = py::none(), py::arg("force_generalized") = false, R"(
+Run a *parallel* power-flow on every electrically isolated island in *grid*.
+
+Parameters
+----------
+nc :
+    A fully populated :class:`NumericalCircuit` (or derived) object to solve.
+options :
+    Solver and control settings.
+V_guess :
+    Volatge guess in compalex numbers (optional)
+Sbus_input :
+    Power injections override (optional)
+force_generalized :
+    Accepted for compatibility.
+)");
+}
+
+}  // namespace
+
+void bind_power_flow(py::module_& m) {
+  bind_power_flow_options(m);
+  bind_convergence_report(m);
+  bind_power_flow_results(m);
+  bind_numeric_power_flow_results(m);
+  bind_power_flow_functions(m);
+}
+
+}  // namespace zelk

@@ -1,0 +1,58 @@
+import numpy as np
+import pytest
+
+import pyzelk as pz
+
+
+def feeder(nt):
+    """A slack bus that feeds a growing load over a line of 0.1 per unit."""
+    grid = pz.MultiCircuit(nt=nt)
+    source = pz.Bus(nt=nt, name="source", is_slack=True)
+    town = pz.Bus(nt=nt, name="town")
+    load = pz.Load(nt=nt, bus=town, Q=10.0)
+    load.P.init_dense([10.0 * (t + 1) for t in range(nt)])
+    grid.add_bus(source)
+    grid.add_bus(town)
+    grid.add_line(pz.Line(nt=nt, bus_from=source, bus_to=town, r=0.01, x=0.1, rate=100.0))
+    grid.add_generator(pz.Generator(nt=nt, bus=source, name="feed"))
+    grid.add_load(load)
+    return grid
+
+
+def test_a_grid_built_in_python_is_solved_over_time():
+    results = pz.multi_island_pf(feeder(4), n_threads=2)
+    assert results.converged
+    assert results.voltage.shape == (4, 2)
+    assert results.voltage.flags.owndata
+    np.testing.assert_allclose(-results.St[:, 0].real, [10, 20, 30, 40], rtol=1e-5)
+    np.testing.assert_allclose(results.gen_p[:, 0], results.Sf[:, 0].real, rtol=1e-9)
+    np.testing.assert_array_equal(results.S, results.Sbus)
+    assert [report.methods for report in results.reports[0]] == [[pz.SolverType.NR]]
+
+
+def test_options_are_settings_by_keyword_and_by_property():
+    options = pz.PowerFlowOptions(solver_type=pz.SolverType.DC, tolerance=1)
+    assert options.tolerance == 1.0
+    options.control_Q = True
+    assert options.control_q
+    results = pz.multi_island_pf(feeder(1), options)
+    assert abs(results.voltage[0, 1]) == pytest.approx(1.0)
+    with pytest.raises(TypeError):
+        pz.PowerFlowOptions(control_Q=True)
+
+
+def test_steps_that_do_not_exist_raise_and_the_interpreter_lives():
+    with pytest.raises(IndexError):
+        pz.multi_island_pf(feeder(2), time_indices=[0, 10**6], n_threads=4)
+    with pytest.raises(TypeError):
+        pz.multi_island_pf(feeder(2), time_indices=[-1])
+
+
+def test_results_of_islands_are_merged_at_valid_positions_only():
+    whole = pz.NumericPowerFlowResults(nbus=3, nbr=2, nhvdc=0, nvsc=0)
+    island = pz.NumericPowerFlowResults(1, 0, 0, 0)
+    whole.apply_from_island(island, [2], [], [], [])
+    assert repr(whole) == "<NumericPowerFlowResults converged=False, iterations=0>"
+    assert whole.gen_p.shape == (0, 0)
+    with pytest.raises(IndexError):
+        whole.apply_from_island(island, [3], [], [], [])
