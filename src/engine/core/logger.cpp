@@ -47,9 +47,10 @@ std::string LogEntry::toString() const {
 
 void Logger::add(LogSeverity severity, std::string msg, std::string device, std::string value,
                  std::string expected_value, std::string device_class, std::string device_property) {
+  LogEntry entry("", std::move(msg), severity, std::move(device), std::move(value), std::move(expected_value),
+                 std::move(device_class), std::move(device_property));
   const std::lock_guard lock(logger_mutex);
-  entries.emplace_back("", std::move(msg), severity, std::move(device), std::move(value), std::move(expected_value),
-                       std::move(device_class), std::move(device_property));
+  entries.push_back(std::move(entry));
 }
 
 void Logger::add_error(std::string msg, std::string device, std::string value, std::string expected_value,

@@ -2,12 +2,21 @@
 
 #include <cstdio>
 
+// OpenBLAS declares them in a header that redefines half of LAPACK.
+extern "C" {
+void openblas_set_num_threads(int count);
+int openblas_get_num_threads();
+}
+
 namespace zelk {
 
 unsigned default_thread_count() {
   static const unsigned count = std::thread::hardware_concurrency() > 0 ? std::thread::hardware_concurrency() : 8;
   return count;
 }
+
+SingleThreadedBlas::SingleThreadedBlas() : threads_before_(openblas_get_num_threads()) { openblas_set_num_threads(1); }
+SingleThreadedBlas::~SingleThreadedBlas() { openblas_set_num_threads(threads_before_); }
 
 std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n) {
   if (n == 0) n = default_thread_count();

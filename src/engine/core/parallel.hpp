@@ -7,6 +7,7 @@
 #include <exception>
 #include <mutex>
 #include <string>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -22,6 +23,18 @@ inline unsigned requested_threads(int n_threads) {
 
 /// Consecutive batches of the indices in their order, the last one taking the remainder. 0 batches means the default.
 std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n);
+
+/// While it lives, BLAS works on the thread that calls it: the threads of a study must not start threads of their own.
+class SingleThreadedBlas {
+ public:
+  SingleThreadedBlas();
+  ~SingleThreadedBlas();
+  SingleThreadedBlas(const SingleThreadedBlas&) = delete;
+  SingleThreadedBlas& operator=(const SingleThreadedBlas&) = delete;
+
+ private:
+  int threads_before_;
+};
 
 /// Calls f once for every index in [begin, end) from `n_threads` threads (0: the default), and returns when all have
 /// ended. The threads take the next index as they become free. The first exception stops the dealing and is thrown
@@ -48,6 +61,7 @@ void ParallelFor(Index begin, Index end, F&& f, unsigned n_threads = 0) {
   };
 
   {
+    const SingleThreadedBlas blas;
     std::vector<std::jthread> threads;
     const auto workers = static_cast<std::size_t>(std::min<std::uint64_t>(n_threads, count));
     threads.reserve(workers);

@@ -121,7 +121,9 @@ class Profile {
     requires std::same_as<T, double>
   {
     std::unordered_map<T, std::size_t> counts;
-    for (const T value : values) ++counts[value];
+    for (const T value : values) {
+      if (value == value) ++counts[value];  // a NaN is no value that others could share
+    }
     T most_frequent = 0.0;
     std::size_t highest = 0;
     for (const auto& [value, count] : counts) {

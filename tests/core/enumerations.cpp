@@ -1,0 +1,45 @@
+#include "engine/core/enumerations.hpp"
+
+#include <doctest/doctest.h>
+
+#include <stdexcept>
+
+using namespace zelk;
+
+TEST_CASE("every device type prints as a text that gives it back") {
+  CHECK(enum_members<DeviceType>().size() == 105);
+  for (const EnumMember& member : enum_members<DeviceType>()) {
+    const auto type = static_cast<DeviceType>(member.value);
+    CHECK(parse_device_type(device_type_to_text(type)) == type);
+  }
+  CHECK(device_type_to_text(DeviceType::LambdaDevice) == "Loading from the base situation ($\\lambda$)");
+  CHECK(parse_device_type("TransformerNW") == DeviceType::TransformerNWDevice);
+  CHECK(device_type_to_text(DeviceType::TransformerNWDevice) == "TransformerNw");
+  CHECK(parse_device_type("Vsc") == DeviceType::VscDevice);
+  CHECK(parse_device_type("Upfc") == DeviceType::UpfcDevice);
+}
+
+TEST_CASE("file texts are not always the members' names") {
+  CHECK(parse_tap_module_control("Fixed") == TapModuleControl::fixed);
+  CHECK(parse_tap_phase_control("Pf") == TapPhaseControl::Pf);
+  CHECK(parse_contingency_operation_type("%") == ContingencyOperationTypes::PowerPercentage);
+  CHECK(parse_build_status("PlannedDecommission") == BuildStatus::PlannedDecommission);
+  CHECK(parse_converter_control_type("P_dc") == ConverterControlType::P_dc);
+  CHECK(solver_type_to_text(SolverType::Linear) == "Linear DC");
+  CHECK(winding_type_to_text(WindingType::ZigZag) == "ZigZag");
+}
+
+TEST_CASE("an unknown text or value is refused") {
+  CHECK_THROWS_WITH(parse_device_type("Bus "), "Cannot parse Bus ");
+  CHECK_THROWS_WITH(parse_device_type(""), "Cannot parse ");
+  CHECK_THROWS_WITH(parse_build_status("planned"), "Unrecognized BuildStatus planned");
+  CHECK_THROWS_WITH(parse_contingency_operation_type("Active"), "Unrecognized ContingencyOperationTypes Active");
+  CHECK_THROWS_WITH(parse_tap_module_control("fixed"), "Unrecognized TapModuleControl fixed");
+  CHECK_THROWS_WITH(parse_tap_phase_control("fixed"), "Unrecognized TapPhaseControl fixed");
+  CHECK_THROWS_WITH(parse_converter_control_type("x"), "Unrecognized ConverterControlType x");
+  CHECK_THROWS_WITH(device_type_to_text(DeviceType(105)), "Unknown DeviceType");
+  CHECK_THROWS_WITH(log_severity_to_text(LogSeverity(4)), "Unrecognized LogSeverity value");
+  CHECK_THROWS_WITH(winding_type_to_text(WindingType(-1)), "Unrecognized WindingType value");
+  CHECK_THROWS_WITH(converter_control_type_to_text(ConverterControlType(0)), "Unrecognized ConverterControlType value");
+  CHECK_THROWS_WITH(solver_type_to_text(SolverType(25)), "SolverType to string failed");
+}
