@@ -54,9 +54,10 @@ void bind_wires(py::module_& m) {
 /// Binds `get_values`, with the values in the order of the record.
 template <typename Class>
 void def_get_values(Class& cls, const char* doc) {
+  using LineType = typename Class::type;
   cls.def(
       "get_values",
-      [](const LineTypeParent& type, double Sbase, double length) {
+      [](const LineType& type, double Sbase, double length) {
         const auto [R, X, B, R0, X0, B0, rate] = type.get_values(Sbase, length);
         return std::tuple{R, X, B, R0, X0, B0, rate};
       },

@@ -51,7 +51,7 @@ TEST_CASE("the connection sets the winding types of both sides") {
 }
 
 TEST_CASE("a transformer takes its tap changer from its arguments") {
-  CHECK(Transformer2W({.tc_total_positions = 9, .tc_neutral_position = 4}).tap_changer.dv_array().size() == 9);
+  CHECK(Transformer2W({.tc_total_positions = 9, .tc_neutral_position = 4}).tap_changer.m_array().size() == 9);
 }
 
 TEST_CASE("impedances follow from the nameplate") {

@@ -1,4 +1,4 @@
-// With the voltage deviation dv = (position - neutral) dV and the angle theta between the limbs, a position has
+// With the voltage deviation dv = (position - reference) dV and the angle theta between the limbs, a position has
 //
 //                        phase shift tau                               magnitude m
 //   VoltageRegulation    0                                             1 / (1 - dv)
@@ -7,6 +7,7 @@
 
 #include "engine/devices/tap_changer.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <iostream>
@@ -66,6 +67,8 @@ int to_position(double value) {
 TapChanger::TapChanger(int total_positions, int neutral_position, int normal_position, double dV,
                        double asymmetry_angle, TapChangerTypes tc_type)
     : neutral_position(std::min(neutral_position, checked_positions(total_positions) - 1)),
+      total_positions_(total_positions),
+      reference_position_(this->neutral_position),
       normal_position_(normal_position),
       tap_position_(this->neutral_position),
       dV_(dV),
@@ -75,33 +78,30 @@ TapChanger::TapChanger(int total_positions, int neutral_position, int normal_pos
     std::cerr << "Neutral position exceeding total positions: " << neutral_position << " >= " << total_positions
               << '\n';
   }
-  set_total_positions(total_positions);
 }
 
 void TapChanger::set_total_positions(int total_positions) {
-  dv_array_.resize(static_cast<std::size_t>(checked_positions(total_positions)));
-  for (int i = 0; i < total_positions; ++i) {
-    dv_array_[static_cast<std::size_t>(i)] = (static_cast<double>(i) - neutral_position) * dV_;
-  }
+  total_positions_ = checked_positions(total_positions);
+  reference_position_ = neutral_position;
 }
 
 void TapChanger::set_tap_position(int tap_position) {
-  if (tap_position < total_positions()) {
+  if (tap_position < total_positions_) {
     tap_position_ = tap_position;
   } else {
-    std::cerr << "Max tap changer value exceeded: " << tap_position << " > " << total_positions() << '\n';
+    std::cerr << "Max tap changer value exceeded: " << tap_position << " > " << total_positions_ << '\n';
   }
 }
 
 std::vector<double> TapChanger::tau_array() const {
   std::vector<double> tau;
-  for (const double dv : dv_array_) tau.push_back(phase_shift(tc_type_, dv, asymmetry_angle_));
+  for (int i = 0; i < total_positions_; ++i) tau.push_back(get_tap_phase_2(i));
   return tau;
 }
 
 std::vector<double> TapChanger::m_array() const {
   std::vector<double> m;
-  for (const double dv : dv_array_) m.push_back(magnitude(tc_type_, dv, asymmetry_angle_));
+  for (int i = 0; i < total_positions_; ++i) m.push_back(get_tap_module_2(i));
   return m;
 }
 
@@ -114,16 +114,16 @@ double TapChanger::get_tap_module_2(int tap_position) const {
 }
 
 double TapChanger::deviation(int tap_position) const {
-  if (tap_position < 0 || tap_position >= total_positions()) {
+  if (tap_position < 0 || tap_position >= total_positions_) {
     throw std::out_of_range("Tap position " + std::to_string(tap_position) + " is not among the " +
-                            std::to_string(total_positions()) + " positions");
+                            std::to_string(total_positions_) + " positions");
   }
-  return dv_array_[static_cast<std::size_t>(tap_position)];
+  return (static_cast<double>(tap_position) - reference_position_) * dV_;
 }
 
 int TapChanger::tap_up() {
   const int next = tap_position_ + 1;
-  if (next < total_positions()) tap_position_ = next;
+  if (next < total_positions_) tap_position_ = next;
   return next;
 }
 
@@ -136,7 +136,7 @@ int TapChanger::reset() { return tap_position_ = neutral_position; }
 
 std::map<std::string, double> TapChanger::to_dict() const {
   return {{"asymmetry_angle", asymmetry_angle_},
-          {"total_positions", total_positions()},
+          {"total_positions", total_positions_},
           {"dV", dV_},
           {"neutral_position", neutral_position},
           {"normal_position", normal_position_},
@@ -153,11 +153,11 @@ void TapChanger::from_dict(const std::map<std::string, double>& dict) {
   normal_position_ = to_position(dict.at("normal_position"));
   set_tap_position(to_position(dict.at("tap_position")));
   negative_low_ = dict.at("negative_low") != 0.0;
-  set_total_positions(total_positions());
+  set_total_positions(total_positions_);
 }
 
 void TapChanger::print_details() const {
-  std::cout << "TapChanger Details:\nTotal Positions: " << total_positions()
+  std::cout << "TapChanger Details:\nTotal Positions: " << total_positions_
             << "\nNeutral Position: " << neutral_position << "\nTap Position: " << tap_position_ << "\ndV: " << dV_
             << std::endl;
 }

@@ -11,13 +11,12 @@ namespace zelk {
 /// The positions of a transformer's tap changer, and the tap magnitude and phase shift of each.
 class TapChanger {
  public:
-  int neutral_position;  // writing it changes the tables at their next computation only
+  int neutral_position;  // position without deviation, from the next change of the number of positions on
 
   explicit TapChanger(int total_positions = 5, int neutral_position = 2, int normal_position = 2, double dV = 0.01,
                       double asymmetry_angle = 90.0, TapChangerTypes tc_type = TapChangerTypes::NoRegulation);
 
-  int total_positions() const { return static_cast<int>(dv_array_.size()); }
-  /// Computes the tables anew.
+  int total_positions() const { return total_positions_; }
   void set_total_positions(int total_positions);
   int normal_position() const { return normal_position_; }
   int tap_position() const { return tap_position_; }
@@ -28,9 +27,8 @@ class TapChanger {
   TapChangerTypes tc_type() const { return tc_type_; }
   bool negative_low() const { return negative_low_; }
 
-  const std::vector<double>& dv_array() const { return dv_array_; }  // voltage deviation of each position, per unit
-  std::vector<double> tau_array() const;                             // phase shift of each position, rad
-  std::vector<double> m_array() const;                               // tap magnitude of each position, per unit
+  std::vector<double> tau_array() const;  // phase shift of each position, rad
+  std::vector<double> m_array() const;    // tap magnitude of each position, per unit
 
   double get_tap_phase_2(int tap_position) const;
   double get_tap_module_2(int tap_position) const;
@@ -51,13 +49,14 @@ class TapChanger {
  private:
   double deviation(int tap_position) const;
 
+  int total_positions_;
+  int reference_position_;  // where the deviation is zero
   int normal_position_;
   int tap_position_;
   double dV_;
   double asymmetry_angle_;
   TapChangerTypes tc_type_;
   bool negative_low_ = false;
-  std::vector<double> dv_array_;
 };
 
 }  // namespace zelk
