@@ -1,9 +1,8 @@
-#include <pybind11/numpy.h>
-
 #include <algorithm>
 
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/multi_circuit.hpp"
+#include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 
@@ -66,10 +65,7 @@ void bind_assets(py::module_& m) {
   cls.def(py::init<std::size_t>(), py::arg("nt") = 1,
           "Create an Assets container.\n\nParameters\n----------\nnt : int, optional\n    Number of time steps to "
           "allocate. Defaults to 1.");
-  cls.def_property_readonly(
-      "time_array",
-      [](const Assets& assets) { return py::array_t<double>(assets.time_array.n_elem, assets.time_array.memptr()); },
-      "1-D NumPy array of time stamps used by the simulation.");
+  cls.def_readonly("time_array", &Assets::time_array, "1-D NumPy array of time stamps used by the simulation.");
 #define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, word_for(#Class));
 #define FLUID_KIND(list, Class, singular, words) def_read_only_list(cls, #list, &Assets::list, word_for(#Class));
 #include "engine/grid/device_kinds.def"

@@ -35,6 +35,7 @@ TEST_CASE("the devices of a deep copy refer to one another") {
   CHECK(a->substation == copy.substations[0]);
   CHECK(a->voltage_level == copy.voltage_levels[0]);
   CHECK(copy.bus_bars[0]->voltage_level == copy.voltage_levels[0]);
+  CHECK(copy.bus_bars[0]->bus == a);
   CHECK(copy.investments[0]->group == copy.investment_groups[0]);
 
   const BranchParent* const branches[] = {copy.lines[0].get(),    copy.hvdc_lines[0].get(),

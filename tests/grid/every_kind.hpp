@@ -40,7 +40,9 @@ inline MultiCircuit every_kind(std::size_t nt = 1) {
   const auto b = add(grid.buses, ac);
   const auto p = add(grid.buses, dc);
   const auto n = add(grid.buses, dc);
-  add(grid.bus_bars, "bar", "", "")->voltage_level = level;
+  const auto bar = add(grid.bus_bars, "bar", "", "");
+  bar->voltage_level = level;
+  bar->bus = a;
 
   const auto line = add(grid.lines, LineArgs{.nt = nt, .name = "line", .bus_from = a, .bus_to = b});
   line->group = group;

@@ -78,7 +78,7 @@ void relink(const Clones& clones, Bus& bus) {
   clones.relink(bus.area, bus.zone, bus.country, bus.substation, bus.voltage_level);
 }
 
-void relink(const Clones& clones, BusBar& bar) { clones.relink(bar.voltage_level); }
+void relink(const Clones& clones, BusBar& bar) { clones.relink(bar.voltage_level, bar.bus); }
 
 void relink(const Clones& clones, BranchParent& branch) {
   clones.relink(branch.bus_from, branch.bus_to);
