@@ -84,6 +84,9 @@ TEST_CASE("every family compiles at the step asked for") {
   const NumericalCircuit second = compile(grid, logger, 1);
   CHECK_FALSE(logger.has_logs());
 
+  const GridTexts texts(grid);
+  CHECK(compile(grid, logger, 1, {.texts = &texts}).passive_branch_data.names[6] == "Switch");
+  CHECK(second.passive_branch_data.names[6] == "Switch");
   CHECK(arma::all(first.passive_branch_data.X == arma::vec{0.1, 0.0, 0.2, 0.3, 0.4, 0.5, 0.0}));
   CHECK(first.passive_branch_data.R[1] == 0.02);
   CHECK(first.passive_branch_data.dc[1] == 1);

@@ -61,6 +61,11 @@ TEST_CASE("a generator regulates another bus where that bus can be regulated") {
   CHECK(circuit.generator_data.controllable_bus_idx[0] == 2);
 
   CHECK(types_of(grid, {.control_remote_voltage = false}) == std::vector{Slack, PV, PQ});
+  const auto local = add_generator(grid, {.bus = remote, .vset = 1.02});
+  CHECK(types_of(grid) == std::vector{Slack, P, PQV});
+  std::swap(grid.generators[0], grid.generators[1]);
+  CHECK(types_of(grid) == std::vector{Slack, P, PQV});
+  local->active.fill(false);
   remote->active.fill(false);
   CHECK(types_of(grid) == std::vector{Slack, PV, PQ});
   remote->active.fill(true);

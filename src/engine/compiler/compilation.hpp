@@ -50,24 +50,6 @@ void compile_converters(Compilation& c);
 void compile_hvdc_lines(Compilation& c);
 void compile_fluid_devices(Compilation& c);
 
-/// Names and idtags of a record, whose elements are the devices of the lists one after the other.
-template <typename Record, typename... Lists>
-void name_elements(Record& record, const Lists&... lists) {
-  std::vector<std::string> names;
-  std::vector<std::string> idtags;
-  names.reserve((lists.size() + ...));
-  idtags.reserve((lists.size() + ...));
-  const auto add = [&](const auto& devices) {
-    for (const auto& device : devices) {
-      names.push_back(device->name);
-      idtags.push_back(device->idtag);
-    }
-  };
-  (add(lists), ...);
-  record.names = std::move(names);
-  record.idtag = std::move(idtags);
-}
-
 /// Two series as the real and the imaginary part of one value.
 inline std::complex<double> value_at(std::size_t t, const Profile<double>& re, const Profile<double>& im) {
   return {re.get(t), im.get(t)};

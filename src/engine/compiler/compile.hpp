@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/compiler/grid_texts.hpp"
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/grid/multi_circuit.hpp"
@@ -14,6 +15,7 @@ struct CompileOptions {
   bool control_taps_modules = true;
   bool control_taps_phase = true;
   bool fill_three_phase = false;
+  const GridTexts* texts = nullptr;  // of the grid, for a study that compiles many steps
 };
 
 /// The grid at one time step, as arrays. Buses that a branch without impedance joins are merged.

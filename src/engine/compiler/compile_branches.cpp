@@ -175,8 +175,6 @@ void start_voltages(Compilation& c, const std::vector<std::pair<std::size_t, con
 void compile_branches(Compilation& c) {
   const MultiCircuit& grid = c.grid;
   PassiveBranchData& data = c.circuit.passive_branch_data;
-  name_elements(data, grid.lines, grid.dc_lines, grid.transformers, grid.windings, grid.upfcs, grid.series_reactances,
-                grid.switches);
   if (c.options.fill_three_phase) data.add_phases();
 
   const auto switched_off = windings_switched_off(grid);

@@ -9,7 +9,6 @@ void compile_buses(Compilation& c) {
   const Positions<Area> area_position(c.grid.areas);
   const Positions<Substation> substation_position(c.grid.substations);
 
-  name_elements(data, c.grid.buses);
   std::size_t i = 0;
   for (const auto& bus : c.grid.buses) {
     data.active[i] = bus->active.get(c.t);

@@ -19,7 +19,6 @@ void check_limits(Logger& logger, const char* message, const std::string& device
 
 void compile_nodes(Compilation& c) {
   FluidNodeData& data = c.circuit.fluid_node_data;
-  name_elements(data, c.grid.fluid_nodes);
   std::size_t i = 0;
   for (const auto& node : c.grid.fluid_nodes) {
     data.min_level[i] = node->min_level * m3_per_hm3;
@@ -51,7 +50,6 @@ void compile_fluid_devices(Compilation& c) {
   };
 
   const auto compile_injections = [&](FluidInjectionData& data, const auto& devices) {
-    name_elements(data, devices);
     std::size_t i = 0;
     for (const auto& device : devices) {
       data.efficiency[i] = device->efficiency;
@@ -67,7 +65,6 @@ void compile_fluid_devices(Compilation& c) {
   compile_injections(c.circuit.fluid_p2x_data, grid.fluid_p2xs);
 
   FluidPathData& paths = c.circuit.fluid_path_data;
-  name_elements(paths, grid.fluid_paths);
   std::size_t i = 0;
   for (const auto& path : grid.fluid_paths) {
     paths.source[i] = found(node_position[path->source], "Fluid path source not found", path->name);

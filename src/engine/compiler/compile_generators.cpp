@@ -93,11 +93,9 @@ void compile_storage(BatteryData& data, std::size_t i, const Battery& battery) {
 }  // namespace
 
 void compile_generators(Compilation& c) {
-  name_elements(c.circuit.generator_data, c.grid.generators);
   std::size_t i = 0;
   for (const auto& generator : c.grid.generators) compile_generator(c, c.circuit.generator_data, i++, *generator);
 
-  name_elements(c.circuit.battery_data, c.grid.batteries);
   i = 0;
   for (const auto& battery : c.grid.batteries) {
     compile_generator(c, c.circuit.battery_data, i, *battery);

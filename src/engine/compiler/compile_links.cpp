@@ -87,7 +87,6 @@ void compile_settings(VscData& data, std::size_t k, const Vsc& vsc, std::size_t 
 
 void compile_converters(Compilation& c) {
   VscData& data = c.circuit.vsc_data;
-  name_elements(data, c.grid.vscs);
   std::size_t k = 0;
   for (const auto& vsc : c.grid.vscs) {
     compile_branch_parent(c, data, k, *vsc);
@@ -127,7 +126,6 @@ void hold_voltages(Compilation& c, HvdcData& data, std::size_t k) {
 void compile_hvdc_lines(Compilation& c) {
   HvdcData& data = c.circuit.hvdc_data;
   const BusData& buses = c.circuit.bus_data;
-  name_elements(data, c.grid.hvdc_lines);
   std::size_t k = 0;
   for (const auto& line : c.grid.hvdc_lines) {
     compile_branch_parent(c, data, k, *line);

@@ -78,7 +78,6 @@ void compile_voltage(Compilation& c, std::int64_t bus, const ExternalGrid& grid)
 void compile_loads(Compilation& c) {
   LoadData& data = c.circuit.load_data;
   BusData& buses = c.circuit.bus_data;
-  name_elements(data, c.grid.loads, c.grid.static_generators, c.grid.external_grids, c.grid.current_injections);
   if (c.options.fill_three_phase) data.add_phases();
 
   std::size_t i = 0;

@@ -70,7 +70,6 @@ void add_to_bus(ShuntData& data, std::size_t i, BusData& buses) {
 }  // namespace
 
 void compile_shunts(Compilation& c) {
-  name_elements(c.circuit.shunt_data, c.grid.shunts, c.grid.controllable_shunts);
   if (c.options.fill_three_phase) c.circuit.shunt_data.add_phases();
   std::size_t i = 0;
   for (const auto& shunt : c.grid.shunts) {

@@ -33,7 +33,8 @@ void VoltageControl::regulate_with_injection(std::int64_t bus, std::int64_t cont
   if (is_remote) {
     buses_.set_type(control_bus, BusMode::PQV);
     buses_.set_type(bus, BusMode::P);
-  } else if (!is_slack(bus)) {
+  } else if (!is_slack(bus) && buses_.bus_types[bus] != BusMode::PQV) {
+    // The unit that regulates a PQV bus from afar keeps its part, whichever of the two is listed first.
     buses_.set_type(bus, BusMode::PV);
   }
   set_magnitude(is_remote ? control_bus : bus, buses_.names[bus], vset);

@@ -40,12 +40,14 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
   results.tic();
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
+  const GridTexts texts(grid);
   const CompileOptions compile_options{.use_stored_guess = options.use_stored_guess,
                                        .control_remote_voltage = options.control_remote_voltage,
                                        .apply_temperature = options.apply_temperature_correction,
                                        .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
                                        .control_taps_modules = options.control_taps_modules,
-                                       .control_taps_phase = options.control_taps_phase};
+                                       .control_taps_phase = options.control_taps_phase,
+                                       .texts = &texts};
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
     Logger logger;
