@@ -1,5 +1,6 @@
 #include "engine/core/results.hpp"
 
+#include "engine/simulations/options_template.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
@@ -7,6 +8,10 @@
 namespace zelk {
 
 void bind_results(py::module_& m) {
+  device_class<OptionsTemplate, EditableDevice>(m, "OptionsTemplate")
+      .def(py::init<std::string>(), py::arg("name"),
+           "Constructor for OptionsTemplate.\n\n:param name: The name of the options template.");
+
   py::class_<ClusteringResults>(m, "ClusteringResults", py::module_local())
       .def(py::init<std::vector<std::uint64_t>, arma::ivec, arma::ivec, arma::vec>(), py::arg("time_array"),
            py::arg("time_indices"), py::arg("original_sample_idx"), py::arg("sampled_probabilities"))

@@ -4,6 +4,8 @@
 
 #include <chrono>
 
+#include "tests/console.hpp"
+
 using namespace zelk;
 
 TEST_CASE("every index is dealt once, whatever the number of threads") {
@@ -51,4 +53,19 @@ TEST_CASE("ticks from many threads are all counted") {
   ProgressBar bar(1000, "", true);
   ParallelFor(0, 1000, [&](int) { bar.tick(); }, 8);
   CHECK(bar.count() == 1000);
+}
+
+TEST_CASE("the bar shows the share that is done") {
+  const auto drawn = [](std::uint64_t total, int ticks) {
+    const Captured console(std::cout);
+    ProgressBar bar(total, "label");
+    bar.redraw();
+    for (int i = 0; i < ticks; ++i) bar.tick();
+    return console.text().substr(console.text().rfind('\r'));
+  };
+  const std::string full = "\r100% [" + std::string(50, '.') + "] label";
+  CHECK(drawn(3, 1) == "\r 33% [" + std::string(16, '.') + std::string(34, ' ') + "] label");
+  CHECK(drawn(3, 3) == full);
+  CHECK(drawn(3, 9) == full);
+  CHECK(drawn(0, 0) == full);
 }

@@ -4,6 +4,8 @@
 
 #include <optional>
 
+#include "tests/console.hpp"
+
 using namespace zelk;
 
 namespace {
@@ -93,10 +95,13 @@ TEST_CASE("a malformed series is refused before anything is set") {
       R"({"size": 3, "is_sparse": false, "default": 1, "dense_data": [1, "x"]})",
       R"({"size": 3, "default": 1})",
   };
+  const Captured console(std::cerr);
   for (const char* series : cases) {
     CAPTURE(series);
     CHECK_THROWS_AS(read<double>(std::string(R"({"x": 8, "x_prof": )") + series + "}"), std::runtime_error);
   }
+  CHECK(console.text() == "{\"size\":3,\"default\":1}\n");
+
   const std::string with_step = R"({"x_prof": {"size": 3, "is_sparse": true, "default": 1, "sparse_data": {"map": )";
   CHECK_THROWS_AS(read<double>(with_step + R"({"first": 1}}}})"), std::invalid_argument);
   CHECK_THROWS_AS(read<double>(with_step + R"({"99999999999999999999": 1}}}})"), std::out_of_range);

@@ -82,6 +82,12 @@ def test_results_keep_their_own_time_axis():
         results.name = "other"
 
 
+def test_options_are_devices_of_their_own_kind():
+    options = pz.OptionsTemplate(name="mine")
+    assert isinstance(options, pz.EditableDevice)
+    assert options.get_device_type() == pz.DeviceType.SimulationOptionsDevice
+
+
 def test_the_sparse_store_of_a_series_is_seen_in_place():
     store = pz.Profileint(3, 0, True).sparse_array
     gc.collect()

@@ -1,6 +1,7 @@
 #include "engine/core/parallel.hpp"
 
-#include <cstdio>
+#include <format>
+#include <iostream>
 
 // OpenBLAS declares them in a header that redefines half of LAPACK.
 extern "C" {
@@ -44,15 +45,14 @@ void ProgressBar::tick() {
 
 void ProgressBar::redraw() {
   if (quiet_) return;
-  constexpr int width = 50;
-  static const std::string cells(width, '.');
+  constexpr std::size_t width = 50;
   const std::lock_guard lock(mutex_);
   // A bar of nothing is full; more ticks than promised do not draw beyond the bar.
   const float done = total_ == 0 ? 1.0F : std::min(1.0F, static_cast<float>(count_) / static_cast<float>(total_));
-  const int filled = static_cast<int>(done * width);
-  std::printf("\r%3d%% [%.*s%*s] %s", static_cast<int>(100 * done), filled, cells.c_str(), width - filled, "",
-              label_.c_str());
-  std::fflush(stdout);
+  const auto filled = static_cast<std::size_t>(done * width);
+  std::cout << std::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
+                           std::string(width - filled, ' '), label_)
+            << std::flush;
 }
 
 }  // namespace zelk
