@@ -43,46 +43,34 @@ class Entries {
   std::vector<Value> values_;
 };
 
-/// The two terms of the power at one end of a branch: the end's own and the one that both ends make.
-struct Terms {
+/// One end of a branch as the power there sees it: its own term, the one that both ends make, and how the tap angle
+/// turns the latter.
+struct End {
+  arma::uword here;
+  arma::uword there;
   Complex own;
   Complex mutual;
+  Complex own_by_m;  // times m
+  Complex mutual_by_tau;
 };
 
-Terms from_terms(const BranchPowerState& s, std::size_t k) {
-  const Complex Vf = s.V(s.F(k));
-  return {std::norm(Vf) * std::conj(s.yff(k)), Vf * std::conj(s.V(s.T(k))) * std::conj(s.yft(k))};
-}
-
-Terms to_terms(const BranchPowerState& s, std::size_t k) {
-  const Complex Vt = s.V(s.T(k));
-  return {std::norm(Vt) * std::conj(s.ytt(k)), Vt * std::conj(s.V(s.F(k))) * std::conj(s.ytf(k))};
-}
-
-Complex from_tap_derivative(const BranchPowerState& s, BranchVariable variable, std::size_t k) {
-  const Terms p = from_terms(s, k);
-  return variable == BranchVariable::tap_module ? -(2.0 * p.own + p.mutual) / s.tap_module(k) : -j * p.mutual;
-}
-
-Complex to_tap_derivative(const BranchPowerState& s, BranchVariable variable, std::size_t k) {
-  const Terms p = to_terms(s, k);
-  return variable == BranchVariable::tap_module ? -p.mutual / s.tap_module(k) : j * p.mutual;
-}
-
-/// Derivatives of the power at one end (`here`) by the voltages of both ends.
-template <typename EndTerms>
-void add_voltage_derivatives(Entries<Complex>& entries, const BranchPowerState& s, BranchVariable variable,
-                             std::size_t row, std::size_t k, std::size_t here, std::size_t there,
-                             const std::vector<std::int64_t>& column, EndTerms end_terms) {
-  const Terms p = end_terms(s, k);
-  const auto r = static_cast<std::int64_t>(row);
-  if (variable == BranchVariable::angle) {
-    entries.add(r, column[here], j * p.mutual);
-    entries.add(r, column[there], -j * p.mutual);
-  } else {
-    entries.add(r, column[here], (2.0 * p.own + p.mutual) / std::abs(s.V(here)));
-    entries.add(r, column[there], p.mutual / std::abs(s.V(there)));
+End end_of(const BranchPowerState& s, std::size_t k, BranchEnd end) {
+  const arma::uword f = s.F(k);
+  const arma::uword t = s.T(k);
+  const Complex Vf = s.V(f);
+  const Complex Vt = s.V(t);
+  if (end == BranchEnd::from) {
+    const Complex a = std::norm(Vf) * std::conj(s.yff(k));
+    const Complex b = Vf * std::conj(Vt) * std::conj(s.yft(k));
+    return {f, t, a, b, -2.0 * a, -j * b};
   }
+  const Complex e = Vt * std::conj(Vf) * std::conj(s.ytf(k));
+  return {t, f, std::norm(Vt) * std::conj(s.ytt(k)), e, 0.0, j * e};
+}
+
+Complex tap_derivative(const BranchPowerState& s, std::size_t k, BranchEnd end, BranchVariable variable) {
+  const End p = end_of(s, k, end);
+  return variable == BranchVariable::tap_module ? (p.own_by_m - p.mutual) / s.tap_module(k) : p.mutual_by_tau;
 }
 
 bool is_voltage(BranchVariable variable) {
@@ -115,31 +103,24 @@ std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::
   return {std::move(dS_dVa), std::move(dS_dVm)};
 }
 
-arma::sp_cx_mat from_power_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& rows,
-                                       const arma::uvec& columns, std::size_t n) {
+arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& s, BranchEnd end, BranchVariable variable,
+                                         const arma::uvec& rows, const arma::uvec& columns, std::size_t n) {
   const auto column = positions(columns, n);
   Entries<Complex> entries(2 * rows.n_elem);
   for (std::size_t i = 0; i < rows.n_elem; ++i) {
+    const auto row = static_cast<std::int64_t>(i);
     const auto k = rows[i];
-    if (is_voltage(variable)) {
-      add_voltage_derivatives(entries, s, variable, i, k, s.F(k), s.T(k), column, from_terms);
-    } else {
-      entries.add(static_cast<std::int64_t>(i), column.at(k), from_tap_derivative(s, variable, k));
+    if (!is_voltage(variable)) {
+      entries.add(row, column.at(k), tap_derivative(s, k, end, variable));
+      continue;
     }
-  }
-  return entries.matrix(rows.n_elem, columns.n_elem);
-}
-
-arma::sp_cx_mat to_power_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& rows,
-                                     const arma::uvec& columns, std::size_t n) {
-  const auto column = positions(columns, n);
-  Entries<Complex> entries(2 * rows.n_elem);
-  for (std::size_t i = 0; i < rows.n_elem; ++i) {
-    const auto k = rows[i];
-    if (is_voltage(variable)) {
-      add_voltage_derivatives(entries, s, variable, i, k, s.T(k), s.F(k), column, to_terms);
+    const End p = end_of(s, k, end);
+    if (variable == BranchVariable::angle) {
+      entries.add(row, column.at(p.here), j * p.mutual);
+      entries.add(row, column.at(p.there), -j * p.mutual);
     } else {
-      entries.add(static_cast<std::int64_t>(i), column.at(k), to_tap_derivative(s, variable, k));
+      entries.add(row, column.at(p.here), (2.0 * p.own + p.mutual) / std::abs(s.V(p.here)));
+      entries.add(row, column.at(p.there), p.mutual / std::abs(s.V(p.there)));
     }
   }
   return entries.matrix(rows.n_elem, columns.n_elem);
@@ -152,8 +133,8 @@ arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& s, BranchVaria
   for (std::size_t i = 0; i < branches.n_elem; ++i) {
     const auto k = branches[i];
     const auto column = static_cast<std::int64_t>(i);
-    entries.add(row.at(s.F(k)), column, from_tap_derivative(s, variable, k));
-    entries.add(row.at(s.T(k)), column, to_tap_derivative(s, variable, k));
+    entries.add(row.at(s.F(k)), column, tap_derivative(s, k, BranchEnd::from, variable));
+    entries.add(row.at(s.T(k)), column, tap_derivative(s, k, BranchEnd::to, variable));
   }
   return entries.matrix(buses.n_elem, branches.n_elem);
 }

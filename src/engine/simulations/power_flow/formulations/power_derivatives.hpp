@@ -42,12 +42,12 @@ struct BranchPowerState {
 
 enum class BranchVariable { angle, magnitude, tap_module, tap_angle };
 
-/// d Sf / d variable: rows are the given branches. The columns are buses for a voltage and branches for a tap, each at
-/// its place in `columns`; `n` is the number of all buses or branches.
-arma::sp_cx_mat from_power_derivatives(const BranchPowerState& state, BranchVariable variable, const arma::uvec& rows,
-                                       const arma::uvec& columns, std::size_t n);
-arma::sp_cx_mat to_power_derivatives(const BranchPowerState& state, BranchVariable variable, const arma::uvec& rows,
-                                     const arma::uvec& columns, std::size_t n);
+enum class BranchEnd { from, to };
+
+/// d S / d variable of the power into the branches `rows` at one of their ends. The columns are buses for a voltage and
+/// branches for a tap, each at its place in `columns`; `n` is the number of all buses or branches.
+arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& state, BranchEnd end, BranchVariable variable,
+                                         const arma::uvec& rows, const arma::uvec& columns, std::size_t n);
 
 /// d Sbus / d tap: rows are the given buses, columns the given branches. Each end of a branch counts by itself.
 arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& state, BranchVariable variable,
