@@ -1,3 +1,6 @@
+// GCC takes <regex> for uninitialised when the sanitizers are on.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 #include "engine/core/idtag.hpp"
 
 #include <doctest/doctest.h>

@@ -11,15 +11,13 @@ namespace {
 CircuitSizes sizes_of(const MultiCircuit& grid) {
   const std::size_t with_fluids = grid.fluid_nodes.empty() ? 0 : 1;
   return {.nbus = grid.buses.size(),
-          .nbr = grid.lines.size() + grid.dc_lines.size() + grid.transformers.size() + grid.windings.size() +
-                 grid.upfcs.size() + grid.series_reactances.size() + grid.switches.size(),
+          .nbr = grid.get_branch_number(),
           .nhvdc = grid.hvdc_lines.size(),
           .nvsc = grid.vscs.size(),
-          .nload = grid.loads.size() + grid.static_generators.size() + grid.external_grids.size() +
-                   grid.current_injections.size(),
+          .nload = grid.get_load_like_number(),
           .ngen = grid.generators.size(),
           .nbatt = grid.batteries.size(),
-          .nshunt = grid.shunts.size() + grid.controllable_shunts.size(),
+          .nshunt = grid.get_shunt_like_number(),
           .n_fluid_node = grid.fluid_nodes.size(),
           .n_fluid_path = with_fluids * grid.fluid_paths.size(),
           .n_fluid_turbine = with_fluids * grid.fluid_turbines.size(),

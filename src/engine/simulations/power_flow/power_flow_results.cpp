@@ -24,6 +24,7 @@ void PowerFlowResults::set_at(const NumericPowerFlowResults& step, std::size_t t
     const auto& values = step.*series.of_step;
     using Stored = typename std::remove_reference_t<decltype(matrix)>::elem_type;
     using Given = typename std::remove_cvref_t<decltype(values)>::elem_type;
+    if (matrix.empty()) return;  // the grid has none of these elements
     if constexpr (std::is_same_v<Stored, Given>) {
       matrix.col(t) = values;
     } else {
