@@ -8,16 +8,24 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <regex>
+#include <string_view>
 #include <unordered_set>
 
 using namespace zelk;
 
+namespace {
+
+bool is_random_uuid(std::string_view idtag) {
+  constexpr auto npos = std::string_view::npos;
+  return idtag.size() == 32 && idtag.find_first_not_of("0123456789abcdef") == npos && idtag[12] == '4' &&
+         std::string_view("89ab").find(idtag[16]) != npos;
+}
+
+}  // namespace
+
 TEST_CASE("half a million identifiers are all different") {
-  const std::regex form("[0-9a-f]{12}4[0-9a-f]{3}[89ab][0-9a-f]{15}");
-  CHECK(std::regex_match(new_idtag(), form));
-  CHECK(std::regex_match(normalize_idtag(""), form));
+  CHECK(is_random_uuid(new_idtag()));
+  CHECK(is_random_uuid(normalize_idtag("")));
   std::unordered_set<std::string> seen;
   for (int i = 0; i < 500'000; ++i) seen.insert(new_idtag());
   CHECK(seen.size() == 500'000);
