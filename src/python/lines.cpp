@@ -26,7 +26,7 @@ void bind_line_locations(py::module_& m) {
            py::arg("code") = "")
       .def_property(
           "data", [](const LineLocations& locations) { return locations.data; },
-          [](LineLocations& locations, std::deque<std::shared_ptr<LineLocation>> data) {
+          [](LineLocations& locations, std::vector<std::shared_ptr<LineLocation>> data) {
             if (std::ranges::contains(data, nullptr)) throw py::type_error("data cannot hold None");
             locations.data = std::move(data);
           })

@@ -12,12 +12,18 @@ namespace {
 
 std::mutex logger_mutex;
 
+/// Readers log thousands of entries a second, and the time of day is slow to find out.
 std::string local_time() {
+  thread_local std::time_t second = -1;
+  thread_local std::string text;
   const std::time_t now = std::time(nullptr);
+  if (now == second) return text;
   std::tm parts{};
   localtime_r(&now, &parts);
-  return std::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}", parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday,
+  second = now;
+  text = std::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}", parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday,
                      parts.tm_hour, parts.tm_min, parts.tm_sec);
+  return text;
 }
 
 }  // namespace

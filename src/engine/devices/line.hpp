@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <vector>
 
 #include "engine/devices/associations.hpp"
 #include "engine/devices/branch.hpp"
@@ -27,7 +27,7 @@ class LineLocation : public EditableDevice {
 /// A route: its points in order.
 class LineLocations : public EditableDevice {
  public:
-  std::deque<std::shared_ptr<LineLocation>> data;
+  std::vector<std::shared_ptr<LineLocation>> data;
 
   explicit LineLocations(std::string name = "", const std::string& idtag = "", std::string code = "");
 

@@ -1,6 +1,7 @@
 #include "engine/io/text.hpp"
 
 #include <charconv>
+#include <filesystem>
 #include <fstream>
 #include <limits>
 #include <sstream>
@@ -10,13 +11,16 @@ namespace zelk {
 std::optional<std::string> read_text_file(const std::string& file_name) {
   std::ifstream file(file_name, std::ios::binary);
   if (!file) return std::nullopt;
-  std::string text;
   constexpr std::size_t piece = 1 << 20;
+  std::string text;
+  std::error_code no_size;
+  const std::uintmax_t size = std::filesystem::file_size(file_name, no_size);
+  if (!no_size) text.reserve(size + piece);
   while (file) {
-    const std::size_t size = text.size();
-    text.resize(size + piece);
-    file.read(text.data() + size, piece);
-    text.resize(size + static_cast<std::size_t>(file.gcount()));
+    const std::size_t end = text.size();
+    text.resize(end + piece);
+    file.read(text.data() + end, piece);
+    text.resize(end + static_cast<std::size_t>(file.gcount()));
   }
   if (file.bad()) return std::nullopt;  // a folder, for one
   return text;

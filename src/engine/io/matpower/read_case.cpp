@@ -269,6 +269,13 @@ void append_record(std::vector<Record>& records, const Row& row, Logger& logger)
   if constexpr (std::same_as<Record, MatpowerBranch>) record.extended = width == widths.back();
 }
 
+template <typename Record>
+void append_records(std::vector<Record>& records, std::string_view block, const std::string& key, Logger& logger) {
+  // No row is shorter than a digit and a blank a column. Room that stays unused costs nothing.
+  records.reserve(records.size() + block.size() / (2 * Columns<Record>::widths[0]) + 1);
+  parse_matrix_block(block, key, logger, [&](const Row& row) { append_record(records, row, logger); });
+}
+
 /// A polynomial lists its coefficients from the highest power down to the constant.
 void apply_polynomial_cost(MatpowerGenerator& generator, std::span<const double> coefficients, const Row& row,
                            Logger& logger) {
@@ -319,11 +326,8 @@ double parse_base_mva(std::string_view text, double current, Logger& logger) {
 /// Takes over one assignment. True when it held the bus table.
 bool read_assignment(MatpowerCase& data, const std::string& key, std::string_view value) {
   Logger& logger = data.logger;
-  const auto for_each_row = [&](const std::function<void(const Row&)>& use) {
-    parse_matrix_block(text_in_brackets(value, '[', ']', key, logger), key, logger, use);
-  };
   const auto append = [&](auto& records) {
-    for_each_row([&](const Row& row) { append_record(records, row, logger); });
+    append_records(records, text_in_brackets(value, '[', ']', key, logger), key, logger);
   };
   if (key == "baseMVA") {
     data.base_mva = parse_base_mva(value, data.base_mva, logger);
@@ -341,7 +345,7 @@ bool read_assignment(MatpowerCase& data, const std::string& key, std::string_vie
     append(data.generators);
   } else if (key == "gencost") {
     // Rows beyond the generators hold the costs of reactive power.
-    for_each_row([&](const Row& row) {
+    parse_matrix_block(text_in_brackets(value, '[', ']', key, logger), key, logger, [&](const Row& row) {
       if (row.number <= data.generators.size()) apply_cost(data.generators[row.number - 1], row, logger);
     });
   } else if (key == "branch") {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <format>
+#include <limits>
 #include <numbers>
 
 #include "engine/devices/line.hpp"
@@ -189,8 +190,9 @@ void add_line_shunt(RawConversion& raw, const std::string& line, const std::shar
 }
 
 void convert_lines(RawConversion& raw) {
+  constexpr std::int32_t highest = std::numeric_limits<std::int32_t>::max();
   for (PsseBranch record : raw.data.branches) {
-    record.J = record.J < 0 ? -record.J : record.J;  // a minus marks the end that is metered
+    if (record.J < 0) record.J = -std::max(record.J, -highest);  // a minus marks the end that is metered
     const std::string code = code_of(record);
     if (record.I < 1 || record.J < 1) {
       raw.logger.add_error("Invalid branch ", code);

@@ -114,9 +114,9 @@ std::size_t count_tokens(std::string_view line) {
 }
 
 std::vector<PsseBus> parse_buses(Input& input) {
-  if (!input.sections.contains("bus")) throw std::runtime_error("No buses in the .raw file! :(");
-  Lines& lines = input.sections.find("bus")->second;
-  std::erase_if(lines, [&](std::string_view line) {
+  const auto buses = input.sections.find("bus");
+  if (buses == input.sections.end()) throw std::runtime_error("No buses in the .raw file! :(");
+  std::erase_if(buses->second, [&](std::string_view line) {
     if (line.contains(',')) return false;
     input.logger.add_warning("A bus record without a comma is skipped", valid_utf8(std::string(line.substr(0, 40))));
     return true;
