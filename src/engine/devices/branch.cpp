@@ -1,7 +1,5 @@
 #include "engine/devices/branch.hpp"
 
-#include <algorithm>
-
 namespace zelk {
 
 namespace {
@@ -39,11 +37,7 @@ BranchParent::BranchParent(BranchArgs a)
 }
 
 void BranchParent::set_rate(Profile<double> rate) {
-  std::vector<double> values = rate.to_list();
-  if (std::ranges::any_of(values, [](double value) { return value <= 0.0; })) {
-    for (double& value : values) value = value <= 0.0 ? unlimited_rate : value;
-    rate.init_from_values(values);
-  }
+  rate.transform([](double value) { return value <= 0.0 ? unlimited_rate : value; });
   rate_ = std::move(rate);
 }
 

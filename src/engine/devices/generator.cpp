@@ -99,14 +99,30 @@ Generator::Generator(GeneratorArgs a)
   if (!a.is_controlled && is_controlled()) set_is_controlled(false);
 }
 
-void Generator::apply_power_factor(double pf) {
-  power_factor.fill(pf);
-  // Q = P tan(acos(pf)); factors outside [-1, 1] give Q = P.
-  const double tangent = std::abs(pf) <= 1.0 ? std::sqrt(1.0 / (pf * pf) - 1.0) : 1.0;
-  if (!std::isfinite(tangent)) return;
-  std::vector<double> values = P.to_list();
-  for (double& value : values) value *= pf >= 0.0 ? tangent : -tangent;
+void Generator::apply_power_factor(double pf) { apply_power_factor(Profile<double>(power_factor.size(), pf)); }
+
+void Generator::apply_power_factor(Profile<double> factors) {
+  if (factors.size() != Q.size()) throw std::length_error("Trying to set Q profile with a different array size!");
+  power_factor = std::move(factors);
+  std::vector<double> values = Q.to_list();
+  for (std::size_t t = 0; t < values.size(); ++t) {
+    // Q = P tan(acos(pf)); factors outside [-1, 1] give Q = P.
+    const double pf = power_factor.get(t);
+    const double tangent = std::abs(pf) <= 1.0 ? std::sqrt(1.0 / (pf * pf) - 1.0) : 1.0;
+    if (std::isfinite(tangent)) values[t] = P.get(t) * (pf >= 0.0 ? tangent : -tangent);
+  }
   Q.init_from_values(values);
+}
+
+std::string Generator::technology_name() const {
+  std::string name = "Other";
+  double largest = -1.0;
+  for (const auto& [idtag, association] : technologies.data()) {
+    if (association.value <= largest) continue;
+    largest = association.value;
+    name = std::visit([](const auto& technology) { return technology->name; }, association.api_object());
+  }
+  return name;
 }
 
 namespace {

@@ -154,6 +154,11 @@ class Generator : public InjectionParent {
   /// Sets the power factor of every step, and the reactive power that belongs to it and to the active power. A negative
   /// factor means that reactive power is drawn. A factor of 0 says nothing about its amount and leaves it as it is.
   void apply_power_factor(double power_factor);
+  /// The same for a factor a step.
+  void apply_power_factor(Profile<double> factors);
+
+  /// Name of the technology with the largest share; "Other" without one.
+  std::string technology_name() const;
 };
 
 struct BatteryArgs {

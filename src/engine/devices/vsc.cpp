@@ -35,6 +35,10 @@ Vsc::Vsc(VscArgs a)
       control1_val(a.nt, a.control1_val),
       control2_val(a.nt, a.control2_val) {
   monitor_loading.fill(true);
+  correct_direction();
+}
+
+void Vsc::correct_direction() {
   if (!bus_from || !bus_to) return;
   if (bus_from->is_dc == bus_to->is_dc) {
     throw std::invalid_argument("Vsc devices must be connected between AC and DC buses.");

@@ -87,8 +87,11 @@ class Vsc : public BranchParent {
   Profile<double> control1_val;
   Profile<double> control2_val;
 
-  /// Turns a converter given from its AC to its DC bus, and refuses one between buses of the same kind.
   explicit Vsc(VscArgs args = {});
+
+  /// Turns a converter given from its AC to its DC bus, and refuses one between buses of the same kind. The constructor
+  /// does so too.
+  void correct_direction();
 };
 
 }  // namespace zelk

@@ -1,5 +1,6 @@
 #include "engine/io/read_file.hpp"
 
+#include "engine/io/archive/read_model_archive.hpp"
 #include "engine/io/matpower/read_matpower_file.hpp"
 #include "engine/io/psse/read_raw_file.hpp"
 
@@ -23,6 +24,8 @@ std::optional<MultiCircuit> read_raw(const std::string& file_name, Logger& logge
 }
 
 constexpr Format formats[] = {
+    {".morvane", read_model_archive},
+    {".tarnwick", read_model_archive},
     {".matpower", read_matpower},
     {".m", read_matpower},
     {".raw", read_raw},

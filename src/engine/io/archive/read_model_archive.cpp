@@ -1,0 +1,289 @@
+#include "engine/io/archive/read_model_archive.hpp"
+
+#include <filesystem>
+#include <functional>
+#include <iostream>
+#include <sstream>
+
+#include "engine/core/parallel.hpp"
+#include "engine/io/archive/model_archive.hpp"
+#include "engine/io/archive/read_device.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// The format version that "config.csv" states in its lines "key,value" below a heading. Lines without a comma end it.
+std::string format_version(const std::string& config) {
+  std::string version = "0";
+  std::istringstream lines(config);
+  std::string line;
+  std::getline(lines, line);
+  while (std::getline(lines, line)) {
+    const std::size_t comma = line.find(',');
+    if (comma == std::string::npos) return version;
+    if (line.substr(0, comma) == "Version") version = line.substr(comma + 1);
+  }
+  if (version.ends_with('\r')) version.pop_back();
+  return version;
+}
+
+bool has_known_version(const ModelArchive& archive) {
+  if (!archive.has("config.csv")) return true;
+  const auto config = archive.read_text("config.csv");
+  if (!config) return false;
+  if (format_version(*config) == "5") return true;
+  std::cerr << "Only Tarnwick models formatted from 5 and up are supported :/ \n"
+               "Open the file in Tarnwick 5.x.x and save it for the ultimate conversion greatness.\n";
+  std::cout << std::endl;
+  return false;
+}
+
+struct BaseValues {
+  double Sbase = 100.0;  // MVA
+  double fBase = 50.0;   // Hz
+  std::string idtag;
+};
+
+/// From the circuit's own document or, without one, from the settings of the application.
+BaseValues read_base_values(const ModelArchive& archive, const std::string& folder, Logger& logger) {
+  BaseValues base;
+  const std::string circuit = folder + "/circuit.model";
+  if (archive.has(circuit)) {
+    if (const auto document = archive.read_json(circuit, logger)) {
+      const JsonObject object(*document);
+      object.read("Sbase", base.Sbase);
+      object.read("fBase", base.fBase);
+      object.read("idtag", base.idtag);
+    }
+  } else if (const auto settings = archive.read_json("gui_config.json", logger)) {
+    if (const JsonValue* general = JsonObject(*settings).find("general")) {
+      const JsonObject object(*general);
+      object.read("base_power", base.Sbase);
+      object.read("frequency", base.fBase);
+    }
+  }
+  return base;
+}
+
+/// A grid without devices, with the archive's time stamps.
+MultiCircuit read_circuit(const ModelArchive& archive, const std::string& folder, Logger& logger) {
+  const BaseValues base = read_base_values(archive, folder, logger);
+  const auto time = archive.read_json(folder + "/time.model", logger);
+  const JsonValue* stamps = time ? JsonObject(*time).find("unix") : nullptr;
+  if (!stamps) return {1, "", "", base.Sbase, base.fBase};
+
+  if (!stamps->IsArray()) throw std::runtime_error("Field 'unix' is not an array");
+  const std::size_t steps = stamps->Size();
+  MultiCircuit grid(std::max<std::size_t>(steps, 1), "", "", base.Sbase, base.fBase);
+  if (!base.idtag.empty()) grid.idtag = base.idtag;
+  for (std::size_t i = 0; i < steps; ++i) {
+    const JsonValue& stamp = (*stamps)[static_cast<rapidjson::SizeType>(i)];
+    if (!stamp.IsInt64()) throw std::runtime_error("Array contains non-integer elements");
+    grid.set_time_at(i, static_cast<double>(stamp.GetInt64()));
+  }
+  return grid;
+}
+
+/// The steps that a series was written with, when it changes at all and their number is not the grid's.
+std::optional<std::int64_t> other_step_count(const JsonValue& series, std::size_t nt) {
+  std::int64_t steps = 0;
+  if (const JsonValue* values = find_member(series, "dense_data"); values && values->IsArray()) {
+    steps = values->Size();
+  } else if (const JsonValue* entries = find_member(series, "sparse_data")) {
+    const JsonValue* map = find_member(*entries, "map");
+    const JsonValue* size = find_member(series, "size");
+    if (map && map->IsObject() && !map->ObjectEmpty() && size && size->IsInt64()) steps = size->GetInt64();
+  }
+  if (steps <= 0 || steps == static_cast<std::int64_t>(nt)) return std::nullopt;
+  return steps;
+}
+
+/// Everything that the kinds of an archive share while they are read.
+class DeviceReader {
+ public:
+  DeviceReader(const ModelArchive& archive, std::string folder, MultiCircuit& grid, Logger& logger, bool verbose)
+      : grid(grid), archive_(archive), folder_(std::move(folder)), logger_(logger), verbose_(verbose) {}
+
+  MultiCircuit& grid;
+
+  /// Makes a device of each element in the kind's document; `create` lists a new one in the grid.
+  template <typename Create>
+  void read(const char* name, const Create& create) {
+    const std::string entry = folder_ + "/" + name;
+    if (!archive_.has(entry)) return;
+    if (verbose_) std::cout << "Parsing " << entry << "...";
+    const auto document = archive_.read_json(entry, logger_);
+    if (!document) return;
+    if (document->IsArray()) {
+      bool steps_match = true;
+      for (const JsonValue& object : document->GetArray()) {
+        read_element(entry, object, std::invoke(create, grid));
+        steps_match = steps_match && check_steps(entry, object);
+      }
+    }
+    if (verbose_) std::cout << " done!\n";
+  }
+
+ private:
+  template <typename T>
+  void read_element(const std::string& entry, const JsonValue& object, const std::shared_ptr<T>& device) {
+    try {
+      read_device({JsonObject(object), lookup_, logger_, grid.nt, grid.Sbase}, *device);
+    } catch (const std::exception& error) {
+      logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry);
+      throw;
+    }
+    lookup_.register_device(device, logger_);
+  }
+
+  bool check_steps(const std::string& entry, const JsonValue& object) {
+    for (const auto& [name, value] : object.GetObject()) {
+      if (!std::string_view(name.GetString(), name.GetStringLength()).ends_with("_prof")) continue;
+      const auto steps = other_step_count(value, grid.nt);
+      if (!steps) continue;
+      logger_.add_warning("The series do not have the steps of the grid", entry, std::to_string(*steps),
+                          std::to_string(grid.nt));
+      return false;
+    }
+    return true;
+  }
+
+  const ModelArchive& archive_;
+  const std::string folder_;
+  Logger& logger_;
+  const bool verbose_;
+  AssetsLookup lookup_;
+};
+
+/// Lists a new device that is named by its class and place in the list.
+template <auto list>
+auto numbered(MultiCircuit& grid) {
+  auto& devices = grid.*list;
+  using Device = std::remove_reference_t<decltype(*devices.front())>;
+  const std::string name = DeviceKind<Device>::name + std::to_string(devices.size() + 1);
+  if constexpr (requires { Device({.nt = grid.nt, .name = name}); }) {
+    return devices.emplace_back(std::make_shared<Device>(Device({.nt = grid.nt, .name = name})));
+  } else if constexpr (requires { Device({.name = name}); }) {
+    return devices.emplace_back(std::make_shared<Device>(Device({.name = name})));
+  } else if constexpr (requires { Device(grid.nt, name); }) {
+    return devices.emplace_back(std::make_shared<Device>(grid.nt, name));
+  } else {
+    return devices.emplace_back(std::make_shared<Device>(name));
+  }
+}
+
+/// Lists a new device with its class's own name.
+template <auto list>
+auto plain(MultiCircuit& grid) {
+  auto& devices = grid.*list;
+  using Device = std::remove_reference_t<decltype(*devices.front())>;
+  if constexpr (requires { Device({.nt = grid.nt}); }) {
+    return devices.emplace_back(std::make_shared<Device>(Device({.nt = grid.nt})));
+  } else {
+    return devices.emplace_back(std::make_shared<Device>());
+  }
+}
+
+template <auto create>
+void read_kind(DeviceReader& reader, const char* document) {
+  reader.read(document, create);
+}
+
+void read_transformers_nw(DeviceReader& reader, const char* document) {
+  reader.read(document, plain<&MultiCircuit::transformers_nw>);
+  attach_windings(reader.grid);
+}
+
+struct Kind {
+  const char* document;
+  void (*read)(DeviceReader& reader, const char* document);
+};
+
+// The order is part of the format: a device can refer to kinds above its own alone.
+constexpr Kind kinds[] = {
+    {"modelling_authority.model", read_kind<numbered<&MultiCircuit::modelling_authorities>>},
+    {"area.model", read_kind<numbered<&MultiCircuit::areas>>},
+    {"zone.model", read_kind<numbered<&MultiCircuit::zones>>},
+    {"country.model", read_kind<numbered<&MultiCircuit::countries>>},
+    {"community.model", read_kind<numbered<&MultiCircuit::communities>>},
+    {"region.model", read_kind<numbered<&MultiCircuit::regions>>},
+    {"municipality.model", read_kind<numbered<&MultiCircuit::municipalities>>},
+    {"facility.model", read_kind<numbered<&MultiCircuit::facilities>>},
+    {"technology.model", read_kind<numbered<&MultiCircuit::technologies>>},
+    {"fuel.model", read_kind<numbered<&MultiCircuit::fuels>>},
+    {"emission.model", read_kind<numbered<&MultiCircuit::emission_gases>>},
+    {"substation.model", read_kind<numbered<&MultiCircuit::substations>>},
+    {"voltage_level.model", read_kind<numbered<&MultiCircuit::voltage_levels>>},
+    {"bus.model", read_kind<&MultiCircuit::create_bus>},
+    {"bus_bar.model", read_kind<&MultiCircuit::create_bus_bar>},
+    {"load.model", read_kind<numbered<&MultiCircuit::loads>>},
+    {"static_generator.model", read_kind<numbered<&MultiCircuit::static_generators>>},
+    {"battery.model", read_kind<&MultiCircuit::create_battery>},
+    {"generator.model", read_kind<numbered<&MultiCircuit::generators>>},
+    {"shunt.model", read_kind<numbered<&MultiCircuit::shunts>>},
+    {"linear_shunt.model", read_kind<&MultiCircuit::create_controllable_shunt>},
+    {"external_grid.model", read_kind<numbered<&MultiCircuit::external_grids>>},
+    {"current_injection.model", read_kind<numbered<&MultiCircuit::current_injections>>},
+    {"wires.model", read_kind<numbered<&MultiCircuit::wires>>},
+    {"overhead_line_types.model", read_kind<numbered<&MultiCircuit::overhead_line_types>>},
+    {"underground_cable_types.model", read_kind<numbered<&MultiCircuit::underground_line_types>>},
+    {"sequence_line_types.model", read_kind<numbered<&MultiCircuit::sequence_line_types>>},
+    {"transformer_types.model", read_kind<plain<&MultiCircuit::transformer_types>>},
+    {"branch_group.model", read_kind<numbered<&MultiCircuit::branch_groups>>},
+    {"transformer2w.model", read_kind<numbered<&MultiCircuit::transformers>>},
+    {"windings.model", read_kind<&MultiCircuit::create_winding>},
+    {"transformer3w.model", read_kind<plain<&MultiCircuit::transformer_3ws>>},
+    {"transformernw.model", read_transformers_nw},
+    {"line.model", read_kind<numbered<&MultiCircuit::lines>>},
+    {"dc_line.model", read_kind<&MultiCircuit::create_dc_line>},
+    {"hvdc.model", read_kind<plain<&MultiCircuit::hvdc_lines>>},
+    {"vsc.model", read_kind<plain<&MultiCircuit::vscs>>},
+    {"upfc.model", read_kind<plain<&MultiCircuit::upfcs>>},
+    {"series_reactance.model", read_kind<numbered<&MultiCircuit::series_reactances>>},
+    {"switch.model", read_kind<plain<&MultiCircuit::switches>>},
+    {"fluid_node.model", read_kind<numbered<&MultiCircuit::fluid_nodes>>},
+    {"fluid_turbine.model", read_kind<numbered<&MultiCircuit::fluid_turbines>>},
+    {"fluid_pump.model", read_kind<numbered<&MultiCircuit::fluid_pumps>>},
+    {"fluid_p2x.model", read_kind<numbered<&MultiCircuit::fluid_p2xs>>},
+    {"fluid_path.model", read_kind<numbered<&MultiCircuit::fluid_paths>>},
+    {"contingency_group.model", read_kind<&MultiCircuit::create_contingency_group>},
+    {"contingency.model", read_kind<numbered<&MultiCircuit::contingencies>>},
+    {"investments_group.model", read_kind<&MultiCircuit::create_investment_group>},
+    {"investment.model", read_kind<numbered<&MultiCircuit::investments>>},
+    {"remedial_actions_group.model", read_kind<plain<&MultiCircuit::remedial_action_groups>>},
+    {"remedial_action.model", read_kind<plain<&MultiCircuit::remedial_actions>>},
+};
+
+}  // namespace
+
+std::optional<MultiCircuit> read_model_archive(const std::string& file_name, Logger& logger, int verbose) {
+  std::error_code error;
+  if (!std::filesystem::exists(file_name, error)) {
+    std::cerr << "File not found! " << file_name << std::endl;
+    return std::nullopt;
+  }
+  const ModelArchive archive(file_name);
+  if (!archive.is_open()) {
+    std::cerr << "Failed to open ZIP file: " << file_name << std::endl;
+    return std::nullopt;
+  }
+  if (verbose >= 2) {
+    std::cout << "Contents of " << file_name << '\n';
+    for (const std::string& entry : archive.entries()) std::cout << entry << '\n';
+  }
+  if (!has_known_version(archive)) return std::nullopt;
+  const auto folder = find_document_folder(archive, logger);
+  if (!folder) return std::nullopt;
+
+  MultiCircuit grid = read_circuit(archive, *folder, logger);
+  DeviceReader reader(archive, *folder, grid, logger, verbose != 0);
+  ProgressBar progress(std::size(kinds), "", verbose == 0);
+  for (const Kind& kind : kinds) {
+    kind.read(reader, kind.document);
+    progress.tick();
+  }
+  return grid;
+}
+
+}  // namespace zelk

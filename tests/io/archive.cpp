@@ -1,0 +1,192 @@
+// The archive as a whole: its file, its entries and what becomes of damaged ones.
+
+#include <doctest/doctest.h>
+
+#include "engine/devices/bus.hpp"
+#include "engine/devices/load.hpp"
+#include "tests/archives.hpp"
+#include "tests/console.hpp"
+#include "tests/io/log.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+using Texts = std::vector<std::string>;
+
+TEST_CASE("an archive gives the grid its base values and time steps") {
+  struct Case {
+    Documents documents;
+    double Sbase, fBase;
+    std::vector<double> stamps;
+    std::string idtag;  // empty: a new one
+  };
+  const std::string circuit = R"({"Sbase": 10, "fBase": 60, "idtag": "not-normalised"})";
+  for (const Case& c : {
+           Case{{{"circuit", circuit}, {"time", R"({"unix": [0, 900, 1800]})"}},
+                10,
+                60,
+                {0, 900, 1800},
+                "not-normalised"},
+           Case{{{"circuit", circuit}, {"time", R"({"unix": []})"}}, 10, 60, {0}, "not-normalised"},
+           Case{{{"circuit", circuit}}, 10, 60, {0}, ""},
+           Case{{{"gui_config.json", R"({"general": {"base_power": 1000}})"}}, 1000, 50, {0}, ""},
+           Case{{{"bus.model", "[{}]"}}, 100, 50, {0}, ""},
+       }) {
+    CAPTURE(c.documents);
+    const Captured console(std::cerr);
+    Logger logger;
+    const auto grid = read_file(ArchiveFile(c.documents).path(), logger);
+    REQUIRE(grid);
+    CHECK(grid->Sbase == c.Sbase);
+    CHECK(grid->fBase == c.fBase);
+    CHECK(grid->nt == c.stamps.size());
+    CHECK(std::vector<double>(grid->time_array.begin(), grid->time_array.end()) == c.stamps);
+    CHECK(grid->idtag.size() == (c.idtag.empty() ? 32 : c.idtag.size()));
+    CHECK(grid->buses.empty());
+    CHECK(logger.entries.empty());
+  }
+}
+
+TEST_CASE("only archives of version 5 are read") {
+  const std::pair<const char*, bool> cases[] = {
+      {"key,value\nName,a,b\nVersion,5\n", true},
+      {"key,value\r\nVersion,5\r\n", true},
+      {"key,value\nVersion,4\nVersion,5", true},
+      {"key,value\r\nVersion,5\r\nComments,two\r\nlines\r\n", false},
+      {"key,value\nVersion,6", false},
+      {"key,value\nVersion,5.0", false},
+      {"key,value\nVersion, 5", false},
+      {"Version,5\n", false},
+      {"", false},
+  };
+  for (const auto& [config, is_read] : cases) {
+    CAPTURE(config);
+    const Captured errors(std::cerr);
+    const Captured output(std::cout);
+    Logger logger;
+    CHECK(read_archive({{"config.csv", config}}, logger).has_value() == is_read);
+    CHECK(errors.text().contains("5 and up") != is_read);
+  }
+}
+
+TEST_CASE("what is no archive gives no grid") {
+  const Captured console(std::cerr);
+  Logger logger;
+  CHECK_FALSE(read_file("missing.morvane", logger));
+  CHECK_FALSE(read_file(std::string(__FILE__) + "/missing.tarnwick", logger));
+  CHECK(console.text().starts_with("File not found! missing.morvane\n"));
+}
+
+TEST_CASE("of a tree of variants the root is read") {
+  const std::string two = R"({"a": {"parent_id": null, "circuit_idtag": "A-1"},
+                              "b": {"parent_id": "a", "circuit_idtag": "B"}, "c": "text"})";
+  struct Case {
+    std::string tree;
+    Texts errors, warnings;  // a grid is read when there are no errors
+  };
+  const std::string found = "Multiverse archive detected, loading root node only|A-1";
+  const std::string file = "|multiverse/metadata.json";
+  for (const Case& c : {
+           Case{two, {}, {found}},
+           Case{R"({"nodes": )" + two + "}", {}, {found}},
+           Case{R"({"a": {"parent_id": null, "circuit_idtag": "A-1"}, "z": {"parent_id": null, "circuit_idtag": "Z"}})",
+                {},
+                {"Multiple multiverse roots found, using the first one|A-1", found}},
+           Case{R"({"a": {"parent_id": null, "circuit_idtag": "A-1"}, "z": {"parent_id": null, "circuit_idtag": 7}})",
+                {"Missing root circuit idtag in multiverse metadata|z"},
+                {}},
+           Case{R"({"a": {"circuit_idtag": "A-1"}, "b": {"parent_id": "a"}})",
+                {"No root node found in multiverse metadata" + file},
+                {}},
+           Case{"[]", {"Invalid multiverse metadata structure" + file}, {}},
+           Case{"{", {"Failed to parse multiverse metadata" + file}, {}},
+       }) {
+    CAPTURE(c.tree);
+    const Captured console(std::cerr);
+    Logger logger;
+    const auto grid = read_archive({{"multiverse/metadata.json", c.tree},
+                                    {"bus", "[{}, {}]"},
+                                    {"multiverse/A-1/model_data/bus.model", R"([{"name": "root"}])"}},
+                                   logger);
+    CHECK(log_of(logger, LogSeverity::Error) == c.errors);
+    CHECK(log_of(logger, LogSeverity::Warning) == c.warnings);
+    REQUIRE(grid.has_value() == c.errors.empty());
+    if (grid) CHECK(grid->buses.at(0)->name == "root");
+  }
+}
+
+TEST_CASE("a damaged document is named, and the others are read") {
+  const Captured console(std::cerr);
+  for (const std::string& text : {std::string(1'000'000, '['), std::string(R"([{"name": "half)"), std::string()}) {
+    CAPTURE(text.substr(0, 20));
+    for (const char* name : {"circuit", "time", "generator"}) {
+      Logger logger;
+      const auto grid = read_archive({{name, text}, {"bus", "[{}]"}}, logger);
+      REQUIRE(grid);
+      CHECK(grid->buses.size() == 1);
+      const std::string entry = "model_data/" + std::string(name) + ".model";
+      CHECK(log_of(logger, LogSeverity::Error) == Texts{"The document is damaged and is not read|" + entry});
+    }
+  }
+}
+
+TEST_CASE("what cannot be read around is thrown, and the log names device and document") {
+  const std::string steps = R"("is_sparse": false, "default": 0, "dense_data")";
+  const Documents cases = {
+      {"bus", R"([{"name": "B", "Vnom": "132"}])"},
+      {"bus", R"([{"name": "B", "is_dc": 1}])"},
+      {"bus", R"([{"name": "B", "Vm0": null}])"},
+      {"bus", R"([{"name": "B", "action": "add"}])"},
+      {"bus", R"([{"name": "B", "device_type": "bus"}])"},
+      {"bus", R"([{"name": "B", "build_status": "planned"}])"},
+      {"load", R"([{"name": "B", "P_prof": {"size": 1, )" + steps + R"(: ["1"]}}])"},
+      {"load", R"([{"name": "B", "P_prof": {"size": 2e9, )" + steps + R"(: []}}])"},
+      {"generator", R"([{"name": "B", "control_bus_prof": "B1"}])"},
+      {"line", R"([{"name": "B", "contingency_factor": 0}])"},
+      {"transformer2w", R"([{"name": "B", "conn": "sd"}])"},
+      {"transformernw", R"([{"name": "B", "winding_count": 2000000000}])"},
+      {"transformernw", R"([{"name": "B", "winding_count": 20000000000000000000000}])"},
+      {"linear_shunt", R"([{"name": "B", "b_steps": [1, "2"]}])"},
+      {"contingency", R"([{"name": "B", "prop": "Active"}])"},
+  };
+  const Captured console(std::cerr);
+  for (const auto& [name, text] : cases) {
+    CAPTURE(text);
+    Logger logger;
+    CHECK_THROWS_AS(read_archive({{name, text}}, logger), std::exception);
+    REQUIRE(logger.entries.size() == 1);
+    CHECK(logger.entries[0].device == "B");
+    CHECK(logger.entries[0].device_class == "model_data/" + name + ".model");
+  }
+  for (const Documents& documents : {Documents{{"time", R"({"unix": [0, 1.5]})"}},
+                                     {{"time", R"({"unix": 7})"}},
+                                     {{"time", "[]"}},
+                                     {{"circuit", R"({"Sbase": "100"})"}},
+                                     {{"bus", "[7]"}}}) {
+    CAPTURE(documents);
+    Logger logger;
+    CHECK_THROWS_AS(read_archive(documents, logger), std::runtime_error);
+  }
+}
+
+TEST_CASE("series that do not fit the time steps are told once a document") {
+  const auto load = [](const std::string& series) {
+    return R"({"P_prof": {"size": 4, "default": 1, )" + series + "}}";
+  };
+  const std::string fitting = load(R"("is_sparse": true, "sparse_data": {"map": {}})");
+  for (const std::string& other : {load(R"("is_sparse": false, "dense_data": [1, 2, 3, 4])"),
+                                   load(R"("is_sparse": true, "sparse_data": {"map": {"1": 2, "3": 4}})")}) {
+    CAPTURE(other);
+    Logger logger;
+    const auto grid = read_archive({{"time", R"({"unix": [0, 1]})"},
+                                    {"load", "[" + fitting + "," + other + "," + other + "]"},
+                                    {"static_generator", "[" + fitting + "]"}},
+                                   logger);
+    CHECK(grid->loads[1]->P.to_list() == std::vector<double>{1, 2});
+    REQUIRE(logger.entries.size() == 1);
+    CHECK(log_of(logger, LogSeverity::Warning) ==
+          Texts{"The series do not have the steps of the grid|model_data/load.model"});
+    CHECK(logger.entries[0].value == "4");
+    CHECK(logger.entries[0].expected_value == "2");
+  }
+}
