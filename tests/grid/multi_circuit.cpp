@@ -74,7 +74,7 @@ TEST_CASE("results number the devices of a family kind by kind") {
   CHECK(grid.get_shunt_like_number() == 2);
   CHECK(grid.get_load_like_number() == 1);
 
-  const std::vector<RatedBranchInfo> info = grid.get_branch_info();
+  const std::vector<RatedBranchInfo> info = grid.get_rated_branch_info();
   REQUIRE(info.size() == 7);
   CHECK(info[0].name == "L");
   CHECK(info[0].device_type == "Line");

@@ -39,8 +39,8 @@ std::size_t MultiCircuit::get_shunt_like_number() const { return std::apply(tota
 std::vector<std::string> MultiCircuit::get_branch_idtags() const { return std::apply(idtags, branch_lists()); }
 std::vector<std::string> MultiCircuit::get_shunt_idtags() const { return std::apply(idtags, shunt_like_lists()); }
 
-std::vector<RatedBranchInfo> MultiCircuit::get_branch_info() const {
-  return std::apply([](const auto&... lists) { return get_rated_branch_info(lists...); }, branch_lists());
+std::vector<RatedBranchInfo> MultiCircuit::get_rated_branch_info() const {
+  return std::apply([](const auto&... lists) { return zelk::get_rated_branch_info(lists...); }, branch_lists());
 }
 
 std::vector<InjectionInfo> MultiCircuit::get_shunt_info() const {

@@ -39,7 +39,7 @@ class MultiCircuit : public Assets {
 
   std::vector<std::string> get_branch_idtags() const;
   std::vector<std::string> get_shunt_idtags() const;
-  std::vector<RatedBranchInfo> get_branch_info() const;
+  std::vector<RatedBranchInfo> get_rated_branch_info() const;
   std::vector<InjectionInfo> get_shunt_info() const;
 
   // A new device with default values, already listed. Its name counts the devices of its kind.
