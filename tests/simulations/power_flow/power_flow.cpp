@@ -158,6 +158,45 @@ TEST_CASE("a slack machine delivers its own bus's load, and the slack power can 
   CHECK(shared.Sf[0].real() == doctest::Approx(30.0).epsilon(1e-3));
 }
 
+TEST_CASE("a stepped capacitor is switched until the voltage is within its limits") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 30.0, .Q = 60.0});
+  add(grid, grid.controllable_shunts,
+      ControllableShuntArgs{.bus = grid.buses[1],
+                            .number_of_steps = 4,
+                            .b_per_step = 15.0,
+                            .B = 15.0,
+                            .vmin = 0.97,
+                            .vmax = 1.03,
+                            .control_mode = ShuntControlMode::Discrete});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  const double V = std::abs(results.V[1]);
+  CHECK(V > 0.97);
+  CHECK(V < 1.0);
+  // Three of the four steps suffice.
+  CHECK(results.shunt_q[0] == doctest::Approx(-45.0 * V * V));
+  CHECK(results.St[0].imag() == doctest::Approx(45.0 * V * V - 60.0));
+}
+
+TEST_CASE("a machine with droop follows the voltage of its bus") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 30.0, .Q = 60.0});
+  add_generator(grid, {.bus = grid.buses[1],
+                       .name = "droop",
+                       .vset = 1.0,
+                       .Qmin = -50.0,
+                       .Qmax = 50.0,
+                       .control_mode = GeneratorControlMode::QVDroop,
+                       .k_droop = 10.0,
+                       .dead_band = 0.01});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  const double V = std::abs(results.V[1]);
+  CHECK(results.gen_q[1] == doctest::Approx(10.0 * (1.0 - V - 0.01) * 50.0).epsilon(1e-3));
+  CHECK(results.St[0].imag() == doctest::Approx(results.gen_q[1] - 60.0).epsilon(1e-3));
+}
+
 TEST_CASE("a generator holds the voltage of another bus") {
   MultiCircuit grid = empty_grid();
   const auto source = add_bus(grid, {.name = "source", .is_slack = true});

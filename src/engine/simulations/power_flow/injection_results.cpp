@@ -22,7 +22,8 @@ void add_at(arma::cx_vec& sums, const arma::ivec& buses, const Values& values) {
   }
 }
 
-arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const NumericPowerFlowResults& results) {
+arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_vec& shunt_Y,
+                               const NumericPowerFlowResults& results) {
   arma::cx_vec S(circuit.bus_data.nbus, arma::fill::zeros);
   add_at(S, circuit.passive_branch_data.F, results.Sf);
   add_at(S, circuit.passive_branch_data.T, results.St);
@@ -34,10 +35,12 @@ arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const NumericPow
   // Loads draw S + Vm conj(I) + Vm² conj(Y), shunts Vm² conj(Y).
   const arma::vec Vm = arma::abs(results.V);
   const arma::vec Vm2 = arma::square(Vm);
+  arma::cx_vec bus_shunts(Vm.n_elem, arma::fill::zeros);
+  add_at(bus_shunts, circuit.shunt_data.bus_idx,
+         shunt_Y % arma::conv_to<arma::cx_vec>::from(circuit.shunt_data.active));
   return S + circuit.load_data.get_injections_per_bus() +
          Vm % arma::conj(circuit.load_data.get_current_injections_per_bus()) +
-         Vm2 % arma::conj(circuit.load_data.get_admittance_injections_per_bus()) +
-         Vm2 % arma::conj(circuit.get_yshunt_bus_pu() * circuit.Sbase);
+         Vm2 % arma::conj(circuit.load_data.get_admittance_injections_per_bus()) + Vm2 % arma::conj(bus_shunts);
 }
 
 /// A family of machines with the quantity that is shared out: active or reactive power.
@@ -94,11 +97,11 @@ arma::vec reactive_set_points(const GeneratorData& g, const arma::vec& Vm) {
 }  // namespace
 
 void compute_injection_results(const NumericalCircuit& circuit, const std::vector<arma::uword>& vd,
-                               NumericPowerFlowResults& results) {
+                               const arma::cx_vec& shunt_Y, NumericPowerFlowResults& results) {
   const GeneratorData& generators = circuit.generator_data;
   const BatteryData& batteries = circuit.battery_data;
   const arma::vec Vm = arma::abs(results.V);
-  const arma::cx_vec S = power_of_machines(circuit, results);
+  const arma::cx_vec S = power_of_machines(circuit, shunt_Y, results);
 
   results.gen_p = active_set_points(generators);
   results.battery_p = active_set_points(batteries);
@@ -128,7 +131,7 @@ void compute_injection_results(const NumericalCircuit& circuit, const std::vecto
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
     if (!shunts.active[i] || shunts.bus_idx[i] < 0) continue;
     const double V = Vm(static_cast<arma::uword>(shunts.bus_idx[i]));
-    results.shunt_q[i] = -V * V * shunts.Y[i].imag();
+    results.shunt_q[i] = -V * V * shunt_Y[i].imag();
   }
 }
 

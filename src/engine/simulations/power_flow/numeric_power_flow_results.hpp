@@ -57,6 +57,9 @@ class NumericPowerFlowResults {
   arma::vec battery_q;
   arma::vec shunt_q;
 
+  /// Admittance that a solver's steps have added to each shunt, per unit; empty when it switched none.
+  arma::cx_vec switched_shunts;
+
   double norm_f = 0.0;  // largest mismatch, per unit
   bool converged = false;
   std::int64_t iterations = 0;

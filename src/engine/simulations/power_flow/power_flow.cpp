@@ -36,11 +36,13 @@ NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const
 struct SolvedCircuit {
   NumericPowerFlowResults results;
   std::vector<arma::uword> vd;  // the slack buses of all islands
+  arma::cx_vec shunt_Y;         // MVA at 1 per unit of voltage, as the solvers left the shunts
 };
 
 SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
-  SolvedCircuit solved{{nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm}, {}};
+  SolvedCircuit solved{
+      {nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm}, {}, nc.shunt_data.Y};
   const HvdcInjections hvdc =
       compute_hvdc_injections(nc.hvdc_data, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
 
@@ -60,10 +62,13 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
     const bool is_solvable = !indices.vd.is_empty() && !indices.no_slack.is_empty();
     if (!is_solvable) logger.add_error("Not solving power flow because there is no slack bus");
     const arma::cx_vec island_V0 = V0.elem(buses);
-    solved.results.apply_from_island(is_solvable ? limited_features_power_flow(problem, island_V0, logger)
-                                                 : solved_by_definition(problem, island_V0),
-                                     buses, island.passive_branch_data.original_idx, island.hvdc_data.original_idx,
-                                     island.vsc_data.original_idx);
+    const NumericPowerFlowResults part = is_solvable ? limited_features_power_flow(problem, island_V0, logger)
+                                                     : solved_by_definition(problem, island_V0);
+    solved.results.apply_from_island(part, buses, island.passive_branch_data.original_idx,
+                                     island.hvdc_data.original_idx, island.vsc_data.original_idx);
+    if (!part.switched_shunts.is_empty()) {
+      solved.shunt_Y.elem(island.shunt_data.original_idx) += part.switched_shunts * nc.Sbase;
+    }
     for (const auto bus : indices.vd) solved.vd.push_back(buses(bus));
   }
 
@@ -95,10 +100,10 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     V0 = solve_islands(nc, linear, V0, Sbus_input, logger).results.V;
   }
 
-  auto [results, vd] = solve_islands(nc, options, V0, Sbus_input, logger);
+  auto [results, vd, shunt_Y] = solve_islands(nc, options, V0, Sbus_input, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc)) results.converged = false;
-  compute_injection_results(nc, vd, results);
+  compute_injection_results(nc, vd, shunt_Y, results);
   if (nc.branches_reduced) {
     for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {
       results.V[i] = results.V[static_cast<std::size_t>(nc.bus_map[i])];

@@ -65,12 +65,12 @@ bool GeneratorControlData::apply_q_droop_control(arma::cx_vec& S0, const arma::v
   return changed;
 }
 
-ShuntControlData::ShuntControlData(const NumericalCircuit& circuit) {
+ShuntControlData::ShuntControlData(const NumericalCircuit& circuit) : count_(circuit.shunt_data.nelm) {
   const ShuntData& s = circuit.shunt_data;
   for (std::size_t i = 0; i < s.nelm; ++i) {
     const std::size_t steps = std::min(s.g_steps[i].size(), s.b_steps[i].size());
     if (!s.active[i] || s.control_mode[i] != ShuntControlMode::Discrete || s.bus_idx[i] < 0 || steps == 0) continue;
-    SteppedShunt shunt{static_cast<arma::uword>(s.bus_idx[i]), s.vmin[i], s.vmax[i], {}, s.step[i] - 1};
+    SteppedShunt shunt{i, static_cast<arma::uword>(s.bus_idx[i]), s.vmin[i], s.vmax[i], {}, s.step[i] - 1, {}};
     for (std::size_t k = 0; k < steps; ++k) {
       shunt.admittances.emplace_back(s.g_steps[i][k] / circuit.Sbase, s.b_steps[i][k] / circuit.Sbase);
     }
@@ -91,10 +91,18 @@ std::vector<ShuntControlData::Step> ShuntControlData::step(const arma::vec& Vm) 
     }
     if (next == now) continue;
     shunt.position = next;
-    steps.push_back({shunt.bus, shunt.admittances[static_cast<std::size_t>(next)] -
-                                    shunt.admittances[static_cast<std::size_t>(now)]});
+    const std::complex<double> dY =
+        shunt.admittances[static_cast<std::size_t>(next)] - shunt.admittances[static_cast<std::size_t>(now)];
+    shunt.switched += dY;
+    steps.push_back({shunt.bus, dY});
   }
   return steps;
+}
+
+arma::cx_vec ShuntControlData::switched() const {
+  arma::cx_vec added(count_, arma::fill::zeros);
+  for (const SteppedShunt& shunt : shunts_) added[shunt.shunt] = shunt.switched;
+  return added;
 }
 
 bool update_controlled_shunts(ShuntControlData& shunts, const arma::vec& Vm, AdmittanceMatrices& admittances) {

@@ -58,14 +58,20 @@ class ShuntControlData {
 
   bool is_empty() const { return shunts_.empty(); }
 
+  /// Admittance that the steps have added to each shunt of the circuit, per unit.
+  arma::cx_vec switched() const;
+
  private:
   struct SteppedShunt {
+    std::size_t shunt;
     arma::uword bus;
     double vmin;
     double vmax;
     std::vector<std::complex<double>> admittances;  // of each position
     std::int64_t position;                          // negative: none chosen yet
+    std::complex<double> switched;
   };
+  std::size_t count_;
   std::vector<SteppedShunt> shunts_;
 };
 

@@ -162,6 +162,7 @@ NumericPowerFlowResults PfBasicFormulation::make_results(std::int64_t iterations
   results.tap_module = circuit_.active_branch_data.tap_module;
   results.tap_angle = circuit_.active_branch_data.tap_angle;
   finish_power_flow_results(results, circuit_, admittances(), V);
+  if (stepped_admittances_) results.switched_shunts = shunt_control_.switched();
   results.norm_f = error;
   results.converged = converged;
   results.iterations = iterations;
