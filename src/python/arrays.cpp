@@ -22,8 +22,10 @@ Elements<T> copy_elements(const T* first, std::vector<py::ssize_t> shape) {
 
 template <typename T>
 std::optional<Elements<T>> read_elements(py::handle source, bool convert, py::ssize_t most_dimensions) {
-  // NumPy would make a NaN of None.
-  if (!source || source.is_none()) return std::nullopt;
+  // NumPy would make a NaN of None, and read a number from a text.
+  if (!source || source.is_none() || py::isinstance<py::str>(source) || py::isinstance<py::bytes>(source)) {
+    return std::nullopt;
+  }
   if (!convert && !py::array_t<T, 0>::check_(source)) return std::nullopt;
   auto array = Elements<T>::ensure(source);
   if (!array) return std::nullopt;

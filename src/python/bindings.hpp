@@ -27,6 +27,9 @@ void bind_measurements(pybind11::module_& m);
 void bind_grid(pybind11::module_& m);
 void bind_logging(pybind11::module_& m);
 void bind_io(pybind11::module_& m);
+void bind_circuit_records(pybind11::module_& m);
+void bind_circuit_matrices(pybind11::module_& m);
+void bind_numerical_circuit(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
 void bind_power_flow(pybind11::module_& m);
 

@@ -24,6 +24,9 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_grid(m);
   zelk::bind_logging(m);
   zelk::bind_io(m);
+  zelk::bind_circuit_records(m);
+  zelk::bind_circuit_matrices(m);
+  zelk::bind_numerical_circuit(m);
   zelk::bind_results(m);
   zelk::bind_power_flow(m);
 }

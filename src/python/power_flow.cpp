@@ -7,6 +7,7 @@
 #include "engine/core/logger.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/devices/groups.hpp"
+#include "engine/simulations/power_flow/export_results.hpp"
 #include "engine/simulations/power_flow/time_series_power_flow.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
@@ -179,7 +180,8 @@ void bind_power_flow_results(py::module_& m) {
             for (const auto& reports : py::cast<const R&>(self).reports) steps.append(reports_of(reports, self));
             return steps;
           },
-          "Detailed convergence reports for each time step.");
+          "Detailed convergence reports for each time step.")
+      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"));
 }
 
 void bind_numeric_power_flow_results(py::module_& m) {
@@ -294,8 +296,10 @@ Every step is compiled and solved by itself, so the result does not depend on th
   m.def(
       "multi_island_pf_nc",
       [](const NumericalCircuit& nc, const PowerFlowOptions& options, const std::optional<arma::cx_vec>& V_guess,
-         const std::optional<arma::cx_vec>& Sbus_input,
-         bool /*force_generalized*/) { return multi_island_pf_nc(nc, options, V_guess, Sbus_input); },
+         const std::optional<arma::cx_vec>& Sbus_input, bool /*force_generalized*/) {
+        nc.check();
+        return multi_island_pf_nc(nc, options, V_guess, Sbus_input);
+      },
       py::arg("nc"), py::arg("options") = PowerFlowOptions(), py::arg("V_guess") = py::none(),
       py::arg("Sbus_input") = py::none(), py::arg("force_generalized") = false, R"(
 Run a *parallel* power-flow on every electrically isolated island in *grid*.

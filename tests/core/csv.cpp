@@ -57,30 +57,19 @@ TEST_CASE("a matrix is a table with an index") {
                     "Result vector size does not match the row index array");
 }
 
-TEST_CASE("device tables have a column for each thing known") {
-  CHECK(make_bus_info_csv({}) == "idtag,name,device_type\n");
-  CHECK(make_injection_info_csv({{"1", "L,1", "Load", "b", "B"}}) ==
-        "idtag,name,device_type,bus_idtag,bus_name\n1,\"L,1\",Load,b,B\n");
-  const BranchInfo branch = {"1", "L", "Line", "f", "F", "t", "T"};
-  const std::string header = "idtag,name,device_type,bus_from_idtag,bus_from_name,bus_to_idtag,bus_to_name";
-  CHECK(make_branch_info_csv({branch}) == header + "\n1,L,Line,f,F,t,T\n");
-  CHECK(make_rated_branch_info_csv({{branch, 100, 0.1}}) ==
-        header + ",rate,contingency_rate\n1,L,Line,f,F,t,T,100,0.10000000000000001\n");
-}
-
 TEST_CASE("results become the entries of an archive") {
   const arma::vec time = {0, 1};
   const std::vector<std::string> devices = {"a"};
   const std::vector<std::string> nobody;
-  const arma::cx_vec S = {{1, 3}, {2, 4}};
-  const arma::uvec on = {1, 0};
+  const arma::cx_rowvec S = {{1, 3}, {2, 4}};
+  const arma::urowvec on = {1, 0};
   std::vector<ZipEntry> entries;
   add_results(entries, "bus_s", time, devices, S);
   add_results(entries, "on", time, devices, on);
-  add_results(entries, "hvdc", time, nobody, arma::mat(2, 0));
+  add_results(entries, "hvdc", time, nobody, arma::mat(0, 2));
   add_results(entries, "error", time, arma::vec{0.5, 0.25});
   add_results(entries, "converged", time, arma::uvec());
-  CHECK_THROWS_AS(add_results(entries, "bad", time, devices, arma::mat(3, 1)), std::runtime_error);
+  CHECK_THROWS_AS(add_results(entries, "bad", time, devices, arma::mat(1, 3)), std::runtime_error);
 
   const std::pair<const char*, const char*> expected[] = {
       {"results/bus_s_r.csv", "time,a\n0,1\n1,2\n"},

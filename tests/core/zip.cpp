@@ -2,21 +2,15 @@
 
 #include <doctest/doctest.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "tests/console.hpp"
+#include "tests/folder.hpp"
 
 using namespace zelk;
+using test::Folder;
 
 namespace {
-
-/// A folder that goes with the test.
-struct Folder {
-  std::filesystem::path path = std::filesystem::temp_directory_path() / ("zelk-" + std::to_string(std::rand()));
-  ~Folder() { std::filesystem::remove_all(path); }
-  std::string file(const char* name) const { return (path / name).string(); }
-};
 
 ZipEntry entry(std::string name, std::string text) {
   return {std::move(name), [text = std::move(text)] { return text; }};

@@ -41,6 +41,8 @@ def test_an_unsigned_matrix_only_comes_out():
         ("matrix", np.zeros((2, 2, 2)), RuntimeError),
         ("column", None, TypeError),
         ("column", "text", TypeError),
+        ("column", "1.5", TypeError),
+        ("column", b"1.5", TypeError),
         ("matrix", [[1, 2], [3]], TypeError),
         ("sparse", None, TypeError),
         ("sparse", "text", TypeError),

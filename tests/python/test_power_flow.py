@@ -1,3 +1,5 @@
+import zipfile
+
 import numpy as np
 import pytest
 
@@ -56,3 +58,13 @@ def test_results_of_islands_are_merged_at_valid_positions_only():
     assert whole.gen_p.shape == (0, 0)
     with pytest.raises(IndexError):
         whole.apply_from_island(island, [3], [], [], [])
+
+
+def test_results_are_exported_as_tables(tmp_path):
+    grid = feeder(2)
+    path = tmp_path / "new" / "results.zip"
+    pz.multi_island_pf(grid).export_csv_zip(zip_file_path=str(path), grid=grid)
+    with zipfile.ZipFile(path) as archive:
+        header, *rows = archive.read("results/branch_sf_r.csv").decode().splitlines()
+    assert header == f"time,{grid.lines[0].get_idtag()}"
+    assert [round(float(row.split(",")[1])) for row in rows] == [10, 20]

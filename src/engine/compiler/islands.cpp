@@ -1,4 +1,5 @@
 #include <format>
+#include <stdexcept>
 
 #include "engine/compiler/field_operations.hpp"
 #include "engine/compiler/numerical_circuit.hpp"
@@ -83,8 +84,12 @@ class IslandCutter {
     arma::ivec new_bus(whole_.bus_data.nbus, arma::fill::value(arma::sword{-1}));
     for (std::size_t i = 0; i < islands_.size(); ++i) {
       for (std::size_t b = 0; b < islands_[i].n_elem; ++b) {
-        island_of_bus_(islands_[i][b]) = i;
-        new_bus[islands_[i][b]] = b;
+        const arma::uword bus = islands_[i][b];
+        if (island_of_bus_(bus) != no_island) {
+          throw std::invalid_argument(std::format("Bus {} cannot stand in an island twice", bus));
+        }
+        island_of_bus_[bus] = i;
+        new_bus[bus] = b;
       }
     }
     return new_bus;

@@ -36,6 +36,9 @@ void NumericalCircuit::check() const {
   if (active_branch_data.nelm != passive_branch_data.nelm) {
     throw std::invalid_argument("The active and the passive record do not have the same branches");
   }
+  if (branches_reduced && bus_map.size() != nbus) {
+    throw std::invalid_argument("The circuit has another number of buses than when its switches were merged");
+  }
 }
 
 // Devices by idtag

@@ -33,20 +33,6 @@ void append_escaped(std::string& csv, const std::string& text) {
   csv += '"';
 }
 
-template <typename Device, typename Fields>
-std::string make_info_csv(const std::vector<std::string>& headers, const std::vector<Device>& devices,
-                          const Fields& fields) {
-  std::string csv;
-  write_csv_row(csv, headers);
-  for (const Device& device : devices) write_csv_row(csv, fields(device));
-  return csv;
-}
-
-std::vector<std::string> branch_fields(const BranchInfo& branch) {
-  return {branch.idtag,         branch.name,         branch.device_type, branch.bus_from_idtag,
-          branch.bus_from_name, branch.bus_to_idtag, branch.bus_to_name};
-}
-
 template <typename T>
 std::string make_column_csv(const std::string& index_header, const arma::vec& row_index,
                             const std::string& value_header, const arma::Col<T>& values) {
@@ -84,36 +70,6 @@ void write_csv_row(std::string& csv, const std::vector<std::string>& fields) {
     append_escaped(csv, fields[i]);
   }
   csv += '\n';
-}
-
-std::string make_bus_info_csv(const std::vector<DeviceInfo>& buses) {
-  return make_info_csv({"idtag", "name", "device_type"}, buses,
-                       [](const DeviceInfo& bus) { return std::vector{bus.idtag, bus.name, bus.device_type}; });
-}
-
-std::string make_injection_info_csv(const std::vector<InjectionInfo>& injections) {
-  return make_info_csv({"idtag", "name", "device_type", "bus_idtag", "bus_name"}, injections,
-                       [](const InjectionInfo& injection) {
-                         return std::vector{injection.idtag, injection.name, injection.device_type, injection.bus_idtag,
-                                            injection.bus_name};
-                       });
-}
-
-std::string make_branch_info_csv(const std::vector<BranchInfo>& branches) {
-  return make_info_csv(
-      {"idtag", "name", "device_type", "bus_from_idtag", "bus_from_name", "bus_to_idtag", "bus_to_name"}, branches,
-      branch_fields);
-}
-
-std::string make_rated_branch_info_csv(const std::vector<RatedBranchInfo>& branches) {
-  return make_info_csv({"idtag", "name", "device_type", "bus_from_idtag", "bus_from_name", "bus_to_idtag",
-                        "bus_to_name", "rate", "contingency_rate"},
-                       branches, [](const RatedBranchInfo& branch) {
-                         auto fields = branch_fields(branch);
-                         fields.push_back(double_to_text(branch.rate));
-                         fields.push_back(double_to_text(branch.contingency_rate));
-                         return fields;
-                       });
 }
 
 void check_matrix_size(const arma::vec& row_index, const std::vector<std::string>& headers, arma::SizeMat size) {

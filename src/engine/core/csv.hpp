@@ -14,40 +14,6 @@ std::string csv_escape(const std::string& text);
 std::string double_to_text(double value);
 void write_csv_row(std::string& csv, const std::vector<std::string>& fields);
 
-struct DeviceInfo {
-  std::string idtag;
-  std::string name;
-  std::string device_type;
-};
-
-struct InjectionInfo {
-  std::string idtag;
-  std::string name;
-  std::string device_type;
-  std::string bus_idtag;
-  std::string bus_name;
-};
-
-struct BranchInfo {
-  std::string idtag;
-  std::string name;
-  std::string device_type;
-  std::string bus_from_idtag;
-  std::string bus_from_name;
-  std::string bus_to_idtag;
-  std::string bus_to_name;
-};
-
-struct RatedBranchInfo : BranchInfo {
-  double rate;
-  double contingency_rate;
-};
-
-std::string make_bus_info_csv(const std::vector<DeviceInfo>& buses);
-std::string make_injection_info_csv(const std::vector<InjectionInfo>& injections);
-std::string make_branch_info_csv(const std::vector<BranchInfo>& branches);
-std::string make_rated_branch_info_csv(const std::vector<RatedBranchInfo>& branches);
-
 /// Throws when a matrix of that size has another number of rows than the index or of columns than there are headers.
 void check_matrix_size(const arma::vec& row_index, const std::vector<std::string>& headers, arma::SizeMat size);
 

@@ -6,14 +6,14 @@ namespace zelk {
 
 namespace {
 
-/// Adds the matrix that `part` takes out of the values.
+/// Adds the real matrix that `part` makes of the values.
 template <typename Matrix, typename Part>
 void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                 const std::vector<std::string>& devices, const Matrix& values, Part part) {
   if (devices.empty()) return;
-  check_matrix_size(time, devices, arma::size(values));
+  check_matrix_size(time, devices, arma::SizeMat(values.n_cols, values.n_rows));
   entries.push_back(
-      {"results/" + name + ".csv", [&, part] { return make_matrix_csv("time", time, devices, part(values)); }});
+      {"results/" + name + ".csv", [&, part] { return make_matrix_csv("time", time, devices, part(values).t()); }});
 }
 
 template <typename Column>
@@ -38,8 +38,10 @@ void add_results(std::vector<ZipEntry>& entries, const std::string& name, const 
 
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                  const std::vector<std::string>& devices, const arma::cx_mat& values) {
-  add_matrix(entries, name + "_r", time, devices, values, [](const arma::cx_mat& m) { return arma::mat(real(m)); });
-  add_matrix(entries, name + "_i", time, devices, values, [](const arma::cx_mat& m) { return arma::mat(imag(m)); });
+  add_matrix(entries, name + "_r", time, devices, values,
+             [](const arma::cx_mat& m) { return arma::mat(arma::real(m)); });
+  add_matrix(entries, name + "_i", time, devices, values,
+             [](const arma::cx_mat& m) { return arma::mat(arma::imag(m)); });
 }
 
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,

@@ -8,9 +8,10 @@
 
 namespace zelk {
 
-// A study's results as CSV files of its archive, a line a time step: "results/<name>.csv", and for complex numbers
-// "results/<name>_r.csv" and "results/<name>_i.csv". Sizes are checked at once. The text is made when the archive is
-// written: what is handed in has to last until then. A family without devices has no file, nor has an empty vector.
+// A study's results as CSV files of its archive: "results/<name>.csv", and for complex numbers "results/<name>_r.csv"
+// and "results/<name>_i.csv". The matrices hold a column for each time step, the files a line. Sizes are checked at
+// once. The text is made when the archive is written: what is handed in has to last until then. A family without
+// devices has no file, nor has an empty vector.
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                  const std::vector<std::string>& devices, const arma::mat& values);
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,

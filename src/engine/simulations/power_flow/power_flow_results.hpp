@@ -68,10 +68,12 @@ class PowerFlowResults : public ResultsTemplate {
   double longest_elapsed() const;
   std::int64_t iterations() const;
 
-  /// A matrix of results: its name, the family that its rows stand for, and where a step's values come from.
+  /// A matrix of results: its name, here and as an exported file, the family that its rows stand for, and where a
+  /// step's values come from.
   template <typename Matrix, typename Column>
   struct Series {
     const char* name;
+    const char* file;
     Matrix PowerFlowResults::* matrix;
     std::size_t GridSizes::* family;
     Column NumericPowerFlowResults::* of_step;
@@ -82,33 +84,33 @@ class PowerFlowResults : public ResultsTemplate {
     using G = GridSizes;
     using N = NumericPowerFlowResults;
     return std::tuple{
-        Series{"voltage", &P::voltage, &G::nbus, &N::V},
-        Series{"Sbus", &P::Sbus, &G::nbus, &N::Scalc},
-        Series{"Sf", &P::Sf, &G::nbr, &N::Sf},
-        Series{"St", &P::St, &G::nbr, &N::St},
-        Series{"If", &P::If, &G::nbr, &N::If},
-        Series{"It", &P::It, &G::nbr, &N::It},
-        Series{"tap_module", &P::tap_module, &G::nbr, &N::tap_module},
-        Series{"tap_angle", &P::tap_angle, &G::nbr, &N::tap_angle},
-        Series{"loading", &P::loading, &G::nbr, &N::loading},
-        Series{"losses", &P::losses, &G::nbr, &N::losses},
-        Series{"losses_hvdc", &P::losses_hvdc, &G::nhvdc, &N::losses_hvdc},
-        Series{"Pf_hvdc", &P::Pf_hvdc, &G::nhvdc, &N::Sf_hvdc},
-        Series{"Pt_hvdc", &P::Pt_hvdc, &G::nhvdc, &N::St_hvdc},
-        Series{"loading_hvdc", &P::loading_hvdc, &G::nhvdc, &N::loading_hvdc},
-        Series{"Pf_vsc", &P::Pf_vsc, &G::nvsc, &N::Pf_vsc},
-        Series{"Pfp_vsc", &P::Pfp_vsc, &G::nvsc, &N::Pfp_vsc},
-        Series{"Pfn_vsc", &P::Pfn_vsc, &G::nvsc, &N::Pfn_vsc},
-        Series{"St_vsc", &P::St_vsc, &G::nvsc, &N::St_vsc},
-        Series{"If_vsc", &P::If_vsc, &G::nvsc, &N::If_vsc},
-        Series{"It_vsc", &P::It_vsc, &G::nvsc, &N::It_vsc},
-        Series{"losses_vsc", &P::losses_vsc, &G::nvsc, &N::losses_vsc},
-        Series{"loading_vsc", &P::loading_vsc, &G::nvsc, &N::loading_vsc},
-        Series{"gen_p", &P::gen_p, &G::ngen, &N::gen_p},
-        Series{"battery_p", &P::battery_p, &G::nbatt, &N::battery_p},
-        Series{"gen_q", &P::gen_q, &G::ngen, &N::gen_q},
-        Series{"battery_q", &P::battery_q, &G::nbatt, &N::battery_q},
-        Series{"shunt_q", &P::shunt_q, &G::nsh, &N::shunt_q},
+        Series{"voltage", "bus_voltage", &P::voltage, &G::nbus, &N::V},
+        Series{"Sbus", "bus_s", &P::Sbus, &G::nbus, &N::Scalc},
+        Series{"Sf", "branch_sf", &P::Sf, &G::nbr, &N::Sf},
+        Series{"St", "branch_st", &P::St, &G::nbr, &N::St},
+        Series{"If", "branch_if", &P::If, &G::nbr, &N::If},
+        Series{"It", "branch_it", &P::It, &G::nbr, &N::It},
+        Series{"tap_module", "branch_tap_module", &P::tap_module, &G::nbr, &N::tap_module},
+        Series{"tap_angle", "branch_tap_angle", &P::tap_angle, &G::nbr, &N::tap_angle},
+        Series{"loading", "branch_loading", &P::loading, &G::nbr, &N::loading},
+        Series{"losses", "branch_losses", &P::losses, &G::nbr, &N::losses},
+        Series{"Pf_hvdc", "hvdc_pf", &P::Pf_hvdc, &G::nhvdc, &N::Sf_hvdc},
+        Series{"Pt_hvdc", "hvdc_pt", &P::Pt_hvdc, &G::nhvdc, &N::St_hvdc},
+        Series{"losses_hvdc", "hvdc_losses", &P::losses_hvdc, &G::nhvdc, &N::losses_hvdc},
+        Series{"loading_hvdc", "hvdc_loading", &P::loading_hvdc, &G::nhvdc, &N::loading_hvdc},
+        Series{"Pf_vsc", "vsc_pf", &P::Pf_vsc, &G::nvsc, &N::Pf_vsc},
+        Series{"Pfp_vsc", "vsc_pfp", &P::Pfp_vsc, &G::nvsc, &N::Pfp_vsc},
+        Series{"Pfn_vsc", "vsc_pfn", &P::Pfn_vsc, &G::nvsc, &N::Pfn_vsc},
+        Series{"St_vsc", "vsc_st", &P::St_vsc, &G::nvsc, &N::St_vsc},
+        Series{"If_vsc", "vsc_if", &P::If_vsc, &G::nvsc, &N::If_vsc},
+        Series{"It_vsc", "vsc_it", &P::It_vsc, &G::nvsc, &N::It_vsc},
+        Series{"losses_vsc", "vsc_losses", &P::losses_vsc, &G::nvsc, &N::losses_vsc},
+        Series{"loading_vsc", "vsc_loading", &P::loading_vsc, &G::nvsc, &N::loading_vsc},
+        Series{"gen_p", "generator_p", &P::gen_p, &G::ngen, &N::gen_p},
+        Series{"gen_q", "generator_q", &P::gen_q, &G::ngen, &N::gen_q},
+        Series{"battery_p", "battery_p", &P::battery_p, &G::nbatt, &N::battery_p},
+        Series{"battery_q", "battery_q", &P::battery_q, &G::nbatt, &N::battery_q},
+        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nsh, &N::shunt_q},
     };
   }
 

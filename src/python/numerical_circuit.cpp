@@ -1,0 +1,146 @@
+#include "engine/compiler/numerical_circuit.hpp"
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/groups.hpp"
+#include "python/arrays.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+
+namespace zelk {
+
+namespace {
+
+using Circuit = NumericalCircuit;
+
+/// The default of every function that logs: one object, which keeps what the calls without a logger tell.
+py::arg_v shared_logger() { return {"logger", py::type::of<Logger>()(), "Logger()"}; }
+
+void def_constructors(py::class_<Circuit>& cls) {
+  using Count = std::uint64_t;
+  cls.def(py::init([](Count nbus, Count nbr, Count nhvdc, Count nvsc, Count nload, Count ngen, Count nbatt,
+                      Count nshunt, double Sbase, unsigned t_idx) {
+    const CircuitSizes sizes{.nbus = nbus,
+                             .nbr = nbr,
+                             .nhvdc = nhvdc,
+                             .nvsc = nvsc,
+                             .nload = nload,
+                             .ngen = ngen,
+                             .nbatt = nbatt,
+                             .nshunt = nshunt};
+    return Circuit(sizes, Sbase, static_cast<int>(t_idx));
+  }));
+  cls.def(py::init([](double Sbase, unsigned t_idx, const BusData& buses, const ActiveBranchData& active_branches,
+                      const PassiveBranchData& passive_branches, const HvdcData& hvdc, const VscData& vsc,
+                      const GeneratorData& generators, const BatteryData& batteries, const LoadData& loads,
+                      const ShuntData& shunts) {
+    Circuit circuit({}, Sbase, static_cast<int>(t_idx));
+    circuit.bus_data = buses;
+    circuit.active_branch_data = active_branches;
+    circuit.passive_branch_data = passive_branches;
+    circuit.hvdc_data = hvdc;
+    circuit.vsc_data = vsc;
+    circuit.generator_data = generators;
+    circuit.battery_data = batteries;
+    circuit.load_data = loads;
+    circuit.shunt_data = shunts;
+    return circuit;
+  }));
+}
+
+void def_records(py::class_<Circuit>& cls) {
+  cls.def_readonly("Sbase", &Circuit::Sbase)
+      .def_readonly("t_idx", &Circuit::t_idx)
+      .def_readonly("bus_data", &Circuit::bus_data)
+      .def_readonly("active_branch_data", &Circuit::active_branch_data)
+      .def_readonly("passive_branch_data", &Circuit::passive_branch_data)
+      .def_readonly("hvdc_data", &Circuit::hvdc_data)
+      .def_readonly("vsc_data", &Circuit::vsc_data)
+      .def_readonly("generator_data", &Circuit::generator_data)
+      .def_readonly("battery_data", &Circuit::battery_data)
+      .def_readonly("load_data", &Circuit::load_data)
+      .def_readonly("shunt_data", &Circuit::shunt_data);
+}
+
+void def_islands(py::class_<Circuit>& cls) {
+  cls.def("get_adjacency", &Circuit::get_adjacency)
+      .def("process_reducible_branches", &Circuit::process_reducible_branches)
+      .def("get_island", &Circuit::get_island)
+      .def(
+          "split_into_islands",
+          [](const Circuit& circuit, Logger& logger, bool ignore_single_node_islands,
+             bool consider_hvdc_as_island_links) {
+            py::list islands;
+            for (Circuit&& island :
+                 circuit.islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
+              islands.append(py::cast(std::move(island)));
+            }
+            return islands;
+          },
+          shared_logger(), py::arg("ignore_single_node_islands") = true,
+          py::arg("consider_hvdc_as_island_links") = false);
+}
+
+void def_injections(py::class_<Circuit>& cls) {
+  cls.def("get_power_injections", &Circuit::get_power_injections)
+      .def("get_current_injections", &Circuit::get_current_injections)
+      .def("get_admittance_injections", &Circuit::get_admittance_injections)
+      .def("get_power_injections_pu", &Circuit::get_power_injections_pu)
+      .def("get_current_injections_pu", &Circuit::get_current_injections_pu)
+      .def("get_admittance_injections_pu", &Circuit::get_admittance_injections_pu)
+      .def("get_yshunt_bus_pu", &Circuit::get_yshunt_bus_pu)
+      .def("get_reactive_power_limits", &Circuit::get_reactive_power_limits);
+}
+
+void def_matrices(py::class_<Circuit>& cls) {
+  cls.def("get_simulation_indices", &Circuit::get_simulation_indices, py::arg("P") = py::none())
+      .def("get_connectivity_matrices", &Circuit::get_connectivity_matrices)
+      .def("get_admittance_matrices", &Circuit::get_admittance_matrices)
+      .def("get_series_admittances", &Circuit::get_series_admittances, py::arg("conn") = py::none())
+      .def("get_fast_decoupled_admittances", &Circuit::get_fast_decoupled_admittances, py::arg("conn") = py::none());
+}
+
+/// Events find their device by its idtag, which the script may have changed.
+template <typename Change, typename Event>
+void def_events(py::class_<Circuit>& cls, const char* name,
+                Change (Circuit::*apply)(const std::vector<std::shared_ptr<Event>>& events, bool revert)) {
+  cls.def(name, [apply](Circuit& circuit, const std::vector<std::shared_ptr<Event>>& events, bool revert) {
+    circuit.check();
+    circuit.build_idtag_index();
+    return (circuit.*apply)(events, revert);
+  });
+}
+
+}  // namespace
+
+void bind_numerical_circuit(py::module_& m) {
+  py::class_<Circuit> cls(m, "NumericalCircuit");
+  def_constructors(cls);
+  def_records(cls);
+  def_islands(cls);
+  def_injections(cls);
+  def_matrices(cls);
+  def_events(cls, "set_contingencies_status", &Circuit::set_contingencies_status);
+  def_events(cls, "set_remedial_actions_status", &Circuit::set_remedial_actions_status);
+
+  m.def(
+      "compile",
+      [](const MultiCircuit& grid, Logger& logger, std::size_t t_idx, bool use_stored_guess,
+         bool control_remote_voltage, bool apply_temperature, BranchImpedanceMode branch_tolerance_mode,
+         bool control_taps_modules, bool control_taps_phase, bool fill_three_phase) {
+        return compile(grid, logger, t_idx,
+                       {.use_stored_guess = use_stored_guess,
+                        .control_remote_voltage = control_remote_voltage,
+                        .apply_temperature = apply_temperature,
+                        .branch_tolerance_mode = branch_tolerance_mode,
+                        .control_taps_modules = control_taps_modules,
+                        .control_taps_phase = control_taps_phase,
+                        .fill_three_phase = fill_three_phase});
+      },
+      py::arg("grid"), shared_logger(), py::arg("t_idx") = 0, py::arg("use_stored_guess") = false,
+      py::arg("control_remote_voltage") = true, py::arg("apply_temperature") = false,
+      py::arg("branch_tolerance_mode") = BranchImpedanceMode::Specified, py::arg("control_taps_modules") = true,
+      py::arg("control_taps_phase") = true, py::arg("fill_three_phase") = false,
+      "Compiles a NumericalCircuit from a MultiCircuit instance.");
+}
+
+}  // namespace zelk
