@@ -1,6 +1,7 @@
 #include "engine/core/profile.hpp"
 
 #include "engine/devices/bus.hpp"
+#include "engine/lp/coefficient_map.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 
@@ -48,6 +49,8 @@ void bind_profile(py::module_& m, const std::string& suffix) {
 }  // namespace
 
 void bind_profiles(py::module_& m) {
+  device_class<CoefficientMap>(m, "HashMapsize_t_double");  // Python holds it and hands it back, no more
+
   bind_sparse_array<double>(m, "double");
   bind_sparse_array<bool>(m, "bool");
   bind_sparse_array<std::int64_t>(m, "int");
