@@ -112,6 +112,21 @@ TEST_CASE("what a file lacks or has too much is told") {
   }
 }
 
+TEST_CASE("texts that no honest file holds do no harm") {
+  Logger logger;
+  read(33, "LOAD", "1,'1',99999999999\xFF\n", logger);
+  REQUIRE(logger.entries.size() == 2);
+  CHECK(logger.entries.back().value == "99999999999\xC3\xBF");
+
+  std::string name = "X";
+  for (int i = 0; i < 500'000; ++i) name += "DATA";
+  Logger other;
+  read(33, name, "1\n", other);
+  REQUIRE(other.entries.size() == 1);
+  CHECK(other.entries[0].msg == "The record group is not read");
+  CHECK(other.entries[0].device.size() < 1000);
+}
+
 TEST_CASE("numbers are read from their front") {
   Logger logger;
   const MultiCircuit grid = read(33, "LOAD",

@@ -51,7 +51,7 @@ std::optional<std::string> extract(const ZipArchive& archive, const std::string&
 
   // The size that the archive states is not believed: the text grows with what there is.
   std::string text;
-  std::vector<char> block(1 << 20);
+  std::array<char, 1 << 16> block;
   zip_int64_t read = 0;
   while ((read = zip_fread(file.get(), block.data(), block.size())) > 0) {
     text.append(block.data(), static_cast<std::size_t>(read));

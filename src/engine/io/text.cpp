@@ -1,10 +1,13 @@
 #include "engine/io/text.hpp"
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <fstream>
 #include <limits>
 #include <sstream>
+
+#include "engine/core/text.hpp"
 
 namespace zelk {
 
@@ -24,6 +27,13 @@ std::optional<std::string> read_text_file(const std::string& file_name) {
   }
   if (file.bad()) return std::nullopt;  // a folder, for one
   return text;
+}
+
+std::string clean_text(std::string_view text) {
+  const auto continues = [](char c) { return (static_cast<unsigned char>(c) & 0xC0) == 0x80; };
+  std::size_t end = std::min<std::size_t>(text.size(), 1000);
+  while (end < text.size() && end < 1003 && continues(text[end])) ++end;  // the rest of a character
+  return valid_utf8(std::string(text.substr(0, end)));
 }
 
 std::string_view trim(std::string_view text) {

@@ -19,6 +19,10 @@ std::optional<std::string> read_text_file(const std::string& file_name);
 
 constexpr bool is_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
+/// A text of a file as grids and messages hold it: valid UTF-8, and no longer than a thousand bytes or so. Messages
+/// repeat names, and a name of megabytes would fill the memory.
+std::string clean_text(std::string_view text);
+
 /// The text without the white space at its ends.
 std::string_view trim(std::string_view text);
 

@@ -5,7 +5,6 @@
 #include <span>
 #include <stdexcept>
 
-#include "engine/core/text.hpp"
 #include "engine/io/matpower/case.hpp"
 #include "engine/io/text.hpp"
 
@@ -188,7 +187,7 @@ void parse_row(Row& row, std::string_view text, Logger& logger) {
     const std::optional<double> value = take_number(text);
     if (!value || (!text.empty() && !is_blank(text.front()))) {
       logger.add_error("Not a number: the row ends here", row.name(),
-                       valid_utf8(std::string(cell.begin(), std::ranges::find_if(cell, is_blank))));
+                       clean_text({cell.begin(), std::ranges::find_if(cell, is_blank)}));
       return;
     }
     row.cells.push_back(*value);
@@ -232,7 +231,7 @@ std::vector<std::string> parse_cell_texts(std::string_view block) {
       i = end;
     }
     std::erase(cell, '\t');
-    cells.push_back(valid_utf8(std::string(trim(cell))));
+    cells.push_back(clean_text(trim(cell)));
   }
   return cells;
 }
@@ -319,7 +318,7 @@ double parse_base_mva(std::string_view text, double current, Logger& logger) {
   const std::optional<double> value = take_number(text);
   if (!value) throw std::invalid_argument("stod");
   if (std::abs(*value) == std::numeric_limits<double>::max()) throw std::out_of_range("stod");
-  if (!text.empty()) logger.add_error("Not a number: read up to here", "baseMVA", valid_utf8(std::string(text)));
+  if (!text.empty()) logger.add_error("Not a number: read up to here", "baseMVA", clean_text(text));
   return *value;
 }
 
@@ -400,7 +399,7 @@ bool parse_matpower_case(MatpowerCase& data, std::string_view text, const std::s
     const std::string key(trim(take_until(value, "=")));
     has_buses |= read_assignment(data, key, value);
     if (key.contains('(') && !key.contains('\n') && !converts_units) {
-      data.logger.add_warning("A change of single values is not carried out", valid_utf8(key));
+      data.logger.add_warning("A change of single values is not carried out", clean_text(key));
     }
   }
   convert_units(data, text);

@@ -5,7 +5,6 @@
 #include <limits>
 #include <stdexcept>
 
-#include "engine/core/text.hpp"
 #include "engine/io/psse/columns.hpp"
 
 namespace zelk {
@@ -40,7 +39,7 @@ struct Input {
     std::string name(group);
     std::string_view rest = strip_comment(record);
     for (int i = 0; i < 3 && !rest.empty(); ++i) name.append(i == 0 ? " " : ",").append(trim(take_token(rest)));
-    return valid_utf8(std::move(name));
+    return clean_text(name);
   }
 };
 
@@ -52,9 +51,7 @@ std::string_view unquoted(std::string_view token) {
   return token;
 }
 
-void store(std::string_view token, std::string& field, const Input&) {
-  field = valid_utf8(std::string(unquoted(token)));
-}
+void store(std::string_view token, std::string& field, const Input&) { field = clean_text(unquoted(token)); }
 
 /// A field that is left out keeps its default; one that is no number reads as the number in front, or as 0.
 void store(std::string_view token, double& field, const Input& input) {
@@ -65,8 +62,7 @@ void store(std::string_view token, double& field, const Input& input) {
   const std::optional<double> value = is_word ? std::nullopt : take_number(rest);
   field = rest.starts_with('e') || rest.starts_with('E') ? 0.0 : value.value_or(0.0);
   if (!value || !rest.empty() || std::abs(*value) == std::numeric_limits<double>::max()) {
-    input.logger.add_warning("Not a number", input.record_name(), valid_utf8(std::string(trim(token))),
-                             std::to_string(field));
+    input.logger.add_warning("Not a number", input.record_name(), clean_text(trim(token)), std::to_string(field));
   }
 }
 
@@ -77,7 +73,7 @@ void store(std::string_view token, std::int32_t& field, const Input& input) {
   constexpr double highest = std::numeric_limits<std::int32_t>::max();
   field = static_cast<std::int32_t>(std::clamp(value, lowest, highest));
   if (value < lowest || value > highest) {
-    input.logger.add_warning("Not an integer of 32 bits", input.record_name(), std::string(trim(token)),
+    input.logger.add_warning("Not an integer of 32 bits", input.record_name(), clean_text(trim(token)),
                              std::to_string(field));
   }
 }
@@ -118,7 +114,7 @@ std::vector<PsseBus> parse_buses(Input& input) {
   if (buses == input.sections.end()) throw std::runtime_error("No buses in the .raw file! :(");
   std::erase_if(buses->second, [&](std::string_view line) {
     if (line.contains(',')) return false;
-    input.logger.add_warning("A bus record without a comma is skipped", valid_utf8(std::string(line.substr(0, 40))));
+    input.logger.add_warning("A bus record without a comma is skipped", clean_text(line.substr(0, 40)));
     return true;
   });
   return parse_records(input, {"bus"}, bus_columns);

@@ -4,7 +4,6 @@
 #include <array>
 #include <utility>
 
-#include "engine/core/text.hpp"
 #include "engine/io/text.hpp"
 
 namespace zelk {
@@ -92,7 +91,7 @@ class Splitter {
   /// names the one that it closes: "0 / END OF BUS CARDS".
   void end_group(std::string_view line) {
     ended_ = true;
-    const std::string comment = lower_case(line.substr(1));
+    const std::string comment = lower_case(line.substr(1, 1000));  // each record will look for its group by name
     if (const std::size_t cards = comment.find(" cards"), end = comment.find("end of "); cards < comment.size()) {
       if (end < cards) name_group(comment.substr(end + 7, cards - end - 7));
       return;
@@ -101,7 +100,7 @@ class Splitter {
     std::string next = begin == std::string::npos ? "" : comment.substr(begin + 1);
     remove_all(next, "begin");
     remove_all(next, "data");
-    next = valid_utf8(std::string(trim(next)));
+    next = clean_text(trim(next));
     if (section_ == "substation" && (next.empty() || next.starts_with("substation"))) {
       sections_[section_].push_back("0");  // one of the blocks within a substation
     } else if (!next.empty()) {
@@ -116,7 +115,7 @@ class Splitter {
   /// Gives the records of the current group a name, and those that follow one for the time being.
   void name_group(const std::string& name) {
     const std::vector<std::string_view> records = std::exchange(sections_[section_], {});
-    std::vector<std::string_view>& group = sections_[valid_utf8(name)];
+    std::vector<std::string_view>& group = sections_[clean_text(name)];
     group.insert(group.end(), records.begin(), records.end());
     section_ = "category_" + std::to_string(++categories_);
   }
