@@ -97,12 +97,11 @@ TEST_CASE("branches that cannot conduct admit nothing") {
 
 TEST_CASE("reduced network matrices") {
   NumericalCircuit circuit = line_and_transformer();
-  const arma::vec& X = circuit.passive_branch_data.X;
   const ConnectivityMatrices conn = circuit.get_connectivity_matrices();
   check_equal(conn.Cf, {{1, 0, 0}, {0, 1, 0}});
   check_equal(conn.Ct, {{0, 1, 0}, {0, 0, 1}});
 
-  const LinearAdmittanceMatrices linear = compute_linear_admittances(X, {1.0, 2.0}, conn);
+  const LinearAdmittanceMatrices linear = compute_linear_admittances({25.0, 5.0}, conn);
   check_equal(linear.Bf, {{25, -25, 0}, {0, 5, -5}});
   check_equal(linear.Bbus, {{25, -25, 0}, {-25, 30, -5}, {0, -5, 5}});
   check_equal(linear.get_Bred({2, 1}), {{5, -5}, {-5, 30}});
@@ -118,6 +117,15 @@ TEST_CASE("reduced network matrices") {
   const complex<double> line(12.0, -16.0);
   check_equal(series.Yseries, {{line, -line, 0.0}, {-line, line - 2.5 * j, 5.0 * j}, {0.0, 5.0 * j, -10.0 * j}});
   CHECK(arma::approx_equal(series.Yshunt, arma::cx_vec{0.1 * j, 0.1 * j, 0.2 * j}, "absdiff", 1e-12));
+}
+
+TEST_CASE("the linear susceptance of a branch is finite, whatever its impedance") {
+  PassiveBranchData branches(5, 2);
+  branches.X = {0.1, -0.1, 0.0, 1e-20, 0.0};
+  branches.R = {0.0, 0.0, 0.01, 0.01, 0.05};
+  branches.dc[4] = 1;
+  const arma::vec b = compute_linear_susceptances(branches, {2.0, 1.0, 1.0, 1.0, 1.0});
+  CHECK(arma::approx_equal(b, arma::vec{5.0, -10.0, 1e6, 1e6, 20.0}, "reldiff", 1e-12));
 }
 
 TEST_CASE("selections of a matrix have their rows in order") {

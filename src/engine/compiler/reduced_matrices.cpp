@@ -1,5 +1,7 @@
 #include "engine/compiler/reduced_matrices.hpp"
 
+#include <cmath>
+
 #include "engine/compiler/admittance.hpp"
 #include "utils/sparse_selection.hpp"
 
@@ -65,11 +67,19 @@ FastDecoupledAdmittanceMatrices compute_fast_decoupled_admittances(const Passive
           .B2 = build_bus_matrix<double>(nbus, ends, b2 / (vf % vf % m % m), across, across, b2 / (vt % vt))};
 }
 
-LinearAdmittanceMatrices compute_linear_admittances(const arma::vec& X, const arma::vec& tap_module,
-                                                    const ConnectivityMatrices& conn) {
+arma::vec compute_linear_susceptances(const PassiveBranchData& branches, const arma::vec& tap_module) {
+  constexpr double smallest = 1e-6;
+  arma::vec b(branches.nelm);
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    const double x = branches.dc(k) ? branches.R(k) : tap_module(k) * branches.X(k);
+    b[k] = 1.0 / (std::abs(x) < smallest ? std::copysign(smallest, x) : x);
+  }
+  return b;
+}
+
+LinearAdmittanceMatrices compute_linear_admittances(const arma::vec& b, const ConnectivityMatrices& conn) {
   const BranchEnds ends = conn.ends();
   const arma::uword nbus = conn.Cf.n_cols;
-  const arma::vec b = 1.0 / (tap_module % X + 1e-20);
   return {.Bbus = build_bus_matrix<double>(nbus, ends, b, -b, -b, b),
           .Bf = build_branch_matrix<double>(nbus, ends, b, -b)};
 }

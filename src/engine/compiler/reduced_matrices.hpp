@@ -46,7 +46,10 @@ struct LinearAdmittanceMatrices {
   arma::sp_mat get_Bred(const arma::uvec& pqpv) const;
   arma::sp_mat get_Bslack(const arma::uvec& pqpv, const arma::uvec& vd) const;
 };
-LinearAdmittanceMatrices compute_linear_admittances(const arma::vec& X, const arma::vec& tap_module,
-                                                    const ConnectivityMatrices& conn);
+LinearAdmittanceMatrices compute_linear_admittances(const arma::vec& susceptances, const ConnectivityMatrices& conn);
+
+/// What each branch carries per radian: 1 / (tap_module X), and 1 / R where the branch is of direct current. A branch
+/// without reactance would make every system singular, so that one of 1e-6 takes its place.
+arma::vec compute_linear_susceptances(const PassiveBranchData& branches, const arma::vec& tap_module);
 
 }  // namespace zelk

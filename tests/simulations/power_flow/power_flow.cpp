@@ -83,6 +83,19 @@ TEST_CASE("the linear methods are right to first order") {
   CHECK(std::arg(ac.V[1]) == doctest::Approx(-0.5 * X));
 }
 
+TEST_CASE("a cable with resistance alone carries its power in the linear methods too") {
+  MultiCircuit grid = feeder();
+  const auto village = add_bus(grid, {.name = "village"});
+  add_line(grid, {.name = "cable", .bus_from = grid.buses[1], .bus_to = village, .r = 0.01, .x = 0.0});
+  add_load(grid, {.bus = village, .P = 50.0});
+  for (const SolverType solver : {SolverType::DC, SolverType::LACPF}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with(solver));
+    REQUIRE(results.converged);
+    CHECK(results.Sf[1].real() == doctest::Approx(50.0).epsilon(1e-6));
+  }
+}
+
 TEST_CASE("an unloaded grid carries nothing, whatever the voltage of its slack bus") {
   const MultiCircuit grid = feeder(0.5, 1.05);
   for (const SolverType solver : {SolverType::DC, SolverType::LACPF, SolverType::NR}) {

@@ -2,7 +2,7 @@
 //
 // DC: all magnitudes as given, no losses, no reactive power.
 //
-//     Bbus Va = P + Bfᵀ tau,   Pf = b (Va_f - Va_t - tau),   b = 1 / (tap_module X)
+//     Bbus Va = P + Bfᵀ tau,   Pf = b (Va_f - Va_t - tau),   b = 1 / (tap_module X), of a DC branch 1 / R
 //
 // Linear AC: the power-flow equations linearised at the state V0 whose angles are the slack's and whose magnitudes are
 // the set points, 1 where the magnitude is free. With G + jB = Ybus and Gs + jBs its series part:
@@ -36,15 +36,14 @@ arma::sp_mat pack_4_by_4(const arma::sp_mat& A, const arma::sp_mat& B, const arm
 
 NumericPowerFlowResults solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0) {
   constexpr double no_rating = 1e-20;
-  constexpr double no_reactance = 1e-20;
   const NumericalCircuit& circuit = problem.circuit;
   const SimulationIndices& indices = problem.indices;
   const arma::vec& tau = circuit.active_branch_data.tap_angle;
   NumericPowerFlowResults results = problem.empty_results();
   results.tic();
 
-  const LinearAdmittanceMatrices linear = compute_linear_admittances(
-      circuit.passive_branch_data.X, circuit.active_branch_data.tap_module, circuit.get_connectivity_matrices());
+  const arma::vec b = compute_linear_susceptances(circuit.passive_branch_data, circuit.active_branch_data.tap_module);
+  const LinearAdmittanceMatrices linear = compute_linear_admittances(b, circuit.get_connectivity_matrices());
   const arma::vec Vm = arma::abs(V0);
   arma::vec Va = arma::arg(V0);
   const arma::vec P = arma::real(problem.S + arma::conj(problem.I + problem.Y)) + linear.Bf.t() * tau;
@@ -61,7 +60,6 @@ NumericPowerFlowResults solve_dc_power_flow(const IslandProblem& problem, const 
     results.Scalc = compute_power(problem.admittances.Ybus, results.V) * circuit.Sbase;
     const arma::uvec& F = problem.admittances.F;
     const arma::uvec& T = problem.admittances.T;
-    const arma::vec b = 1.0 / (circuit.active_branch_data.tap_module % circuit.passive_branch_data.X + no_reactance);
     const arma::vec Pf = b % (Va(F) - Va(T) - tau);
     results.Sf = arma::conv_to<arma::cx_vec>::from(Pf * circuit.Sbase);
     results.St = -results.Sf;
@@ -98,12 +96,19 @@ NumericPowerFlowResults solve_lacpf(const IslandProblem& problem, const arma::cx
   const arma::sp_mat B = arma::imag(Ybus);
   const arma::sp_mat Gs = arma::real(Yseries);
   const arma::sp_mat Bs = arma::imag(Yseries);
-  const arma::sp_mat A = pack_4_by_4(-sp_submatrix(Bs, a, a), sp_submatrix(G, a, free_magnitude),
-                                     -sp_submatrix(Gs, q, a), -sp_submatrix(B, q, free_magnitude));
+  const arma::sp_mat A11 = -sp_submatrix(Bs, a, a);
+  const arma::sp_mat A12 = sp_submatrix(G, a, free_magnitude);
+  const arma::sp_mat A21 = -sp_submatrix(Gs, q, a);
+  const arma::sp_mat A22 = -sp_submatrix(B, q, free_magnitude);
+  const arma::sp_mat A = pack_4_by_4(A11, A12, A21, A22);
   const arma::cx_vec flat = arma::conv_to<arma::cx_vec>::from(Vm);
   const arma::vec rhs =
       -compute_mismatch(compute_power(Ybus, flat), injections_at(problem.S, problem.I, problem.Y, Vm), a, q);
   if (problem.options.verbose > 1) {
+    arma::mat(A11).print("A11:");
+    arma::mat(A12).print("A12:");
+    arma::mat(A21).print("A21:");
+    arma::mat(A22).print("A22:");
     arma::mat(A).print("Asys:");
     rhs.print("rhs:");
   }
