@@ -4,6 +4,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
+#include "engine/devices/switch.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -240,6 +241,77 @@ TEST_CASE("islands without a source are dead and do not spoil the others") {
   CHECK(results.V[2] == Complex(0.0, 0.0));
   CHECK(results.V[3] == Complex(1.0, 0.0));
   CHECK(results.reports.size() == 3);
+}
+
+TEST_CASE("a grid without any source is no solution") {
+  MultiCircuit grid = two_buses();
+  grid.buses[0]->is_slack.fill(false);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  const auto results = run(grid);
+  CHECK_FALSE(results.converged);
+  REQUIRE(results.reports.size() == 1);
+  CHECK_FALSE(results.reports[0].attempts[0].converged);
+}
+
+TEST_CASE("without a marked slack bus the largest machine takes its place") {
+  MultiCircuit grid = feeder();
+  grid.buses[0]->is_slack.fill(false);
+  grid.generators[0]->P.fill(10.0);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.gen_p[0] == doctest::Approx(50.0).epsilon(1e-5));
+}
+
+TEST_CASE("nothing runs at a bus out of service, and no HVDC line feeds one") {
+  MultiCircuit grid = feeder();
+  const auto off = add_bus(grid, {.name = "off"});
+  add_line(grid, {.bus_from = grid.buses[1], .bus_to = off, .x = X});
+  add_generator(grid, {.bus = off, .name = "stranded", .P = 40.0, .Qmin = 5.0, .Qmax = 10.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[1], .bus_to = off, .rate = 100.0, .pset = 40.0});
+  off->active.fill(false);
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.gen_p[1] == 0.0);
+  CHECK(results.gen_q[1] == 0.0);
+  CHECK(results.Sf_hvdc[0] == 0.0);
+  CHECK(std::abs(results.Sf[0].real()) < 1e-4);
+}
+
+TEST_CASE("given injections reach the bus that stands for those behind closed switches") {
+  MultiCircuit grid = feeder();
+  const auto behind = add_bus(grid, {.name = "behind"});
+  add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = behind});
+  Logger logger;
+  const auto results = multi_island_pf_nc(compile(grid, logger), {}, {}, arma::cx_vec{0.0, -0.1, -0.4});
+  REQUIRE(results.converged);
+  CHECK(results.Sf[0].real() == doctest::Approx(50.0).epsilon(1e-5));
+  CHECK(results.V[2] == results.V[1]);
+}
+
+TEST_CASE("a continuous shunt reports what holds the voltage, up to its limit") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 30.0, .Q = 40.0});
+  const auto shunt = add(grid, grid.controllable_shunts,
+                         ControllableShuntArgs{.bus = grid.buses[1],
+                                               .B = 10.0,
+                                               .vset = 1.0,
+                                               .control_mode = ShuntControlMode::Continuous,
+                                               .bmin = -50.0,
+                                               .bmax = 50.0});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.0));
+  CHECK(results.shunt_q[0] == doctest::Approx(-40.0 - results.St[0].imag()).epsilon(1e-5));
+  CHECK(results.shunt_q[0] < -39.0);
+
+  shunt->set_bmax(30.0);
+  PowerFlowOptions limited;
+  limited.control_q = true;
+  const auto at_limit = run(grid, limited);
+  REQUIRE(at_limit.converged);
+  CHECK(std::abs(at_limit.V[1]) < 0.995);
+  CHECK(at_limit.shunt_q[0] == doctest::Approx(-30.0).epsilon(0.01));
 }
 
 TEST_CASE("an HVDC line carries its set point between islands") {

@@ -57,3 +57,23 @@ TEST_CASE("a step beyond the time axis reaches the caller as an exception") {
   CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 4, beyond), std::out_of_range);
   CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 1, beyond), std::out_of_range);
 }
+
+TEST_CASE("an existing solution is a start that changes no set point") {
+  MultiCircuit grid = growing_load();
+  grid.loads[0]->P.fill(50.0);
+  add_generator(grid, {.bus = grid.buses[1], .name = "town", .P = 10.0, .vset = 1.02});
+  const PowerFlowResults first = multi_island_pf(grid, {}, 1);
+  REQUIRE(first.iterations() > 1);
+
+  // Stored as a program would that counts its angles from elsewhere, and holds no set point.
+  for (std::size_t i = 0; i < 2; ++i) {
+    grid.buses[i]->Va0.fill(std::arg(first.voltage(i, 0)) + 0.5);
+    grid.buses[i]->Vm0.fill(0.9);
+  }
+  PowerFlowOptions options;
+  options.initialize_with_existing_solution = true;
+  const PowerFlowResults again = multi_island_pf(grid, options, 1);
+  CHECK(again.converged());
+  CHECK(again.iterations() == 0);
+  CHECK(arma::approx_equal(again.voltage, first.voltage, "absdiff", 1e-6));
+}

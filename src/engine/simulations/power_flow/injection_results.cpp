@@ -1,9 +1,10 @@
 // What the machines of a bus deliver together:
 //
-//     S_machines = S into branches, converters and HVDC lines + S of the loads + S of the shunts
+//     S_machines = S into branches, converters and HVDC lines + S of the loads + S of the fixed shunts
 //
 // At a slack bus all machines take the same fraction of their ranges. Elsewhere the active power is the set point, and
-// the machines that hold a voltage share the reactive power that the others leave, by their ranges as well.
+// the devices that hold a voltage, continuous shunts among them, share the reactive power that the others leave, by
+// their ranges as well. Nothing runs at a bus without voltage.
 
 #include "engine/simulations/power_flow/injection_results.hpp"
 
@@ -22,7 +23,27 @@ void add_at(arma::cx_vec& sums, const arma::ivec& buses, const Values& values) {
   }
 }
 
-arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_vec& shunt_Y,
+/// Which devices of a family are under voltage, and which of them at a slack bus.
+struct Places {
+  Flags live;
+  Flags at_slack;
+
+  template <typename Devices>
+  Places(const Devices& devices, const arma::vec& Vm, const Flags& is_slack)
+      : live(devices.nelm), at_slack(devices.nelm) {
+    for (std::size_t i = 0; i < devices.nelm; ++i) {
+      if (!devices.active[i] || devices.bus_idx[i] < 0) continue;
+      const auto bus = static_cast<arma::uword>(devices.bus_idx[i]);
+      live[i] = Vm(bus) > 0.0;
+      at_slack[i] = live[i] && is_slack(bus);
+    }
+  }
+
+  /// Those elsewhere that hold a voltage.
+  Flags holders(const Flags& holds_voltage) const { return live % (1 - at_slack) % holds_voltage; }
+};
+
+arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_vec& fixed_shunts,
                                const NumericPowerFlowResults& results) {
   arma::cx_vec S(circuit.bus_data.nbus, arma::fill::zeros);
   add_at(S, circuit.passive_branch_data.F, results.Sf);
@@ -36,56 +57,55 @@ arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_v
   const arma::vec Vm = arma::abs(results.V);
   const arma::vec Vm2 = arma::square(Vm);
   arma::cx_vec bus_shunts(Vm.n_elem, arma::fill::zeros);
-  add_at(bus_shunts, circuit.shunt_data.bus_idx,
-         shunt_Y % arma::conv_to<arma::cx_vec>::from(circuit.shunt_data.active));
+  add_at(bus_shunts, circuit.shunt_data.bus_idx, fixed_shunts);
   return S + circuit.load_data.get_injections_per_bus() +
          Vm % arma::conj(circuit.load_data.get_current_injections_per_bus()) +
          Vm2 % arma::conj(circuit.load_data.get_admittance_injections_per_bus()) + Vm2 % arma::conj(bus_shunts);
 }
 
-/// A family of machines with the quantity that is shared out: active or reactive power.
-struct Machines {
-  const GeneratorData& data;
+/// Devices that take their parts of a quantity, active or reactive power.
+struct Sharers {
+  Flags take_part;
+  const arma::ivec& buses;
   const arma::vec& lower;
   const arma::vec& upper;
   arma::vec& output;
 };
 
-/// Shares each bus's total among the machines that take part, every one at the same fraction of its range.
-template <typename TakesPart>
-void share_out(const arma::vec& total, std::array<Machines, 2> families, bool within_limits, TakesPart takes_part) {
+/// Shares each bus's total among the devices that take part, every one at the same fraction of its range.
+void share_out(const arma::vec& total, const std::vector<Sharers>& families, bool within_limits) {
   constexpr double no_range = 1e-12;
   arma::vec lower(total.n_elem, arma::fill::zeros);
   arma::vec range(total.n_elem, arma::fill::zeros);
   const auto for_each_part = [&](auto&& f) {
-    for (const Machines& m : families) {
-      for (std::size_t i = 0; i < m.data.nelm; ++i) {
-        if (m.data.active[i] && m.data.bus_idx[i] >= 0 && takes_part(m.data, i)) {
-          f(m, i, static_cast<arma::uword>(m.data.bus_idx[i]));
-        }
+    for (const Sharers& family : families) {
+      for (std::size_t i = 0; i < family.take_part.n_elem; ++i) {
+        if (family.take_part[i]) f(family, i, static_cast<arma::uword>(family.buses[i]));
       }
     }
   };
-  for_each_part([&](const Machines& m, std::size_t i, arma::uword bus) {
-    lower(bus) += m.lower[i];
-    range(bus) += m.upper[i] - m.lower[i];
+  for_each_part([&](const Sharers& family, std::size_t i, arma::uword bus) {
+    lower(bus) += family.lower[i];
+    range(bus) += family.upper[i] - family.lower[i];
   });
-  for_each_part([&](const Machines& m, std::size_t i, arma::uword bus) {
+  for_each_part([&](const Sharers& family, std::size_t i, arma::uword bus) {
     double fraction = range(bus) > no_range ? (total(bus) - lower(bus)) / range(bus) : 0.0;
     if (within_limits) fraction = std::clamp(fraction, 0.0, 1.0);
-    m.output[i] = m.lower[i] + fraction * (m.upper[i] - m.lower[i]);
+    family.output[i] = family.lower[i] + fraction * (family.upper[i] - family.lower[i]);
   });
 }
 
-bool holds_voltage(const GeneratorData& g, std::size_t i) { return g.control_mode[i] == GeneratorControlMode::V; }
-
-arma::vec active_set_points(const GeneratorData& g) { return g.p % arma::conv_to<arma::vec>::from(g.active); }
+Flags in_voltage_mode(const GeneratorData& g) {
+  Flags mode(g.nelm);
+  for (std::size_t i = 0; i < g.nelm; ++i) mode[i] = g.control_mode[i] == GeneratorControlMode::V;
+  return mode;
+}
 
 /// The reactive power of the machines that hold no voltage.
-arma::vec reactive_set_points(const GeneratorData& g, const arma::vec& Vm) {
+arma::vec reactive_set_points(const GeneratorData& g, const Places& places, const arma::vec& Vm) {
   arma::vec q(g.nelm, arma::fill::zeros);
   for (std::size_t i = 0; i < g.nelm; ++i) {
-    if (!g.active[i] || g.bus_idx[i] < 0 || holds_voltage(g, i)) continue;
+    if (!places.live[i] || g.control_mode[i] == GeneratorControlMode::V) continue;
     const double error = g.v[i] - Vm(static_cast<arma::uword>(g.bus_idx[i]));
     q[i] = g.control_mode[i] == GeneratorControlMode::QVDroop
                ? droop_reactive_power(error, g.k_droop[i], g.dead_band[i], g.qmin[i], g.qmax[i])
@@ -100,39 +120,48 @@ void compute_injection_results(const NumericalCircuit& circuit, const std::vecto
                                const arma::cx_vec& shunt_Y, NumericPowerFlowResults& results) {
   const GeneratorData& generators = circuit.generator_data;
   const BatteryData& batteries = circuit.battery_data;
+  const ShuntData& shunts = circuit.shunt_data;
   const arma::vec Vm = arma::abs(results.V);
-  const arma::cx_vec S = power_of_machines(circuit, shunt_Y, results);
+  Flags is_slack(circuit.bus_data.nbus);
+  for (const auto bus : vd) is_slack(bus) = 1;
+  const Places at_generators(generators, Vm, is_slack);
+  const Places at_batteries(batteries, Vm, is_slack);
+  const Places at_shunts(shunts, Vm, is_slack);
 
-  results.gen_p = active_set_points(generators);
-  results.battery_p = active_set_points(batteries);
-  results.gen_q = reactive_set_points(generators, Vm);
-  results.battery_q = reactive_set_points(batteries, Vm);
+  results.gen_p = generators.p % at_generators.live;
+  results.battery_p = batteries.p % at_batteries.live;
+  results.gen_q = reactive_set_points(generators, at_generators, Vm);
+  results.battery_q = reactive_set_points(batteries, at_batteries, Vm);
 
-  std::vector<bool> is_slack(circuit.bus_data.nbus, false);
-  for (const auto bus : vd) is_slack.at(bus) = true;
-  const auto at_slack = [&](const GeneratorData& g, std::size_t i) {
-    return is_slack[static_cast<std::size_t>(g.bus_idx[i])];
-  };
-  const std::array<Machines, 2> reactive{Machines{generators, generators.qmin, generators.qmax, results.gen_q},
-                                         Machines{batteries, batteries.qmin, batteries.qmax, results.battery_q}};
-  const std::array<Machines, 2> active{Machines{generators, generators.pmin, generators.pmax, results.gen_p},
-                                       Machines{batteries, batteries.pmin, batteries.pmax, results.battery_p}};
+  const Flags compensators = at_shunts.holders(shunts.controllable);
+  const arma::cx_vec fixed_shunts = mask_by_active(shunt_Y, at_shunts.live - compensators);
+  const arma::cx_vec S = power_of_machines(circuit, fixed_shunts, results);
+  arma::vec shunt_q(shunts.nelm, arma::fill::zeros);
+  for (std::size_t i = 0; i < shunts.nelm; ++i) {
+    if (fixed_shunts[i] != 0.0) {
+      const double V = Vm(static_cast<arma::uword>(shunts.bus_idx[i]));
+      shunt_q[i] = V * V * fixed_shunts[i].imag();
+    }
+  }
 
   arma::cx_vec fixed(S.n_elem, arma::fill::zeros);
   add_at(fixed, generators.bus_idx, results.gen_q);
   add_at(fixed, batteries.bus_idx, results.battery_q);
-  share_out(arma::imag(S) - arma::real(fixed), reactive, true,
-            [&](const GeneratorData& g, std::size_t i) { return holds_voltage(g, i) && !at_slack(g, i); });
-  share_out(arma::imag(S), reactive, false, at_slack);
-  share_out(arma::real(S), active, false, at_slack);
-
-  const ShuntData& shunts = circuit.shunt_data;
-  results.shunt_q.zeros(shunts.nelm);
-  for (std::size_t i = 0; i < shunts.nelm; ++i) {
-    if (!shunts.active[i] || shunts.bus_idx[i] < 0) continue;
-    const double V = Vm(static_cast<arma::uword>(shunts.bus_idx[i]));
-    results.shunt_q[i] = -V * V * shunt_Y[i].imag();
-  }
+  const auto reactive = [&](Flags of_generators, Flags of_batteries) {
+    return std::vector<Sharers>{
+        {std::move(of_generators), generators.bus_idx, generators.qmin, generators.qmax, results.gen_q},
+        {std::move(of_batteries), batteries.bus_idx, batteries.qmin, batteries.qmax, results.battery_q}};
+  };
+  std::vector<Sharers> holders =
+      reactive(at_generators.holders(in_voltage_mode(generators)), at_batteries.holders(in_voltage_mode(batteries)));
+  holders.push_back({compensators, shunts.bus_idx, shunts.qmin, shunts.qmax, shunt_q});
+  share_out(arma::imag(S) - arma::real(fixed), holders, true);
+  share_out(arma::imag(S), reactive(at_generators.at_slack, at_batteries.at_slack), false);
+  share_out(arma::real(S),
+            {{at_generators.at_slack, generators.bus_idx, generators.pmin, generators.pmax, results.gen_p},
+             {at_batteries.at_slack, batteries.bus_idx, batteries.pmin, batteries.pmax, results.battery_p}},
+            false);
+  results.shunt_q = -shunt_q;
 }
 
 }  // namespace zelk

@@ -22,6 +22,28 @@ arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<ar
   return nc.bus_data.Vbus;
 }
 
+/// Power given for each bus of the grid, where closed switches have made one bus of several.
+arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus) {
+  if (!nc.branches_reduced) return Sbus;
+  arma::cx_vec merged(Sbus.n_elem, arma::fill::zeros);
+  for (std::size_t i = 0; i < Sbus.n_elem; ++i) merged(static_cast<arma::uword>(nc.bus_map.at(i))) += Sbus[i];
+  return merged;
+}
+
+/// What the HVDC lines do whose two ends are in service.
+HvdcInjections hvdc_injections(const NumericalCircuit& nc) {
+  HvdcData lines = nc.hvdc_data;
+  lines.active = nc.get_joining_elements(lines);
+  return compute_hvdc_injections(lines, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
+}
+
+void mark_unsolved(NumericPowerFlowResults& results) {
+  results.converged = false;
+  for (ConvergenceReport& report : results.reports) {
+    for (auto& attempt : report.attempts) attempt.converged = false;
+  }
+}
+
 /// An island with nothing to solve: dead without a source, at its set voltages when all its buses are slack buses.
 NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const arma::cx_vec& V0) {
   NumericPowerFlowResults results = problem.empty_results();
@@ -43,8 +65,7 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
   SolvedCircuit solved{
       {nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm}, {}, nc.shunt_data.Y};
-  const HvdcInjections hvdc =
-      compute_hvdc_injections(nc.hvdc_data, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
+  const HvdcInjections hvdc = hvdc_injections(nc);
 
   for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
     const arma::uvec& buses = island.bus_data.original_idx;
@@ -71,6 +92,8 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
     }
     for (const auto bus : indices.vd) solved.vd.push_back(buses(bus));
   }
+  // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
+  if (solved.vd.empty()) mark_unsolved(solved.results);
 
   constexpr double no_rating = 1e-9;
   // A line carries power out of its bus and into the other one, wherever the islands end.
@@ -87,6 +110,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                                            const std::optional<arma::cx_vec>& V_guess,
                                            const std::optional<arma::cx_vec>& Sbus_input) {
   Logger logger;
+  const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
   if (nc.active_branch_data.any_pf_control) {
     logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
   }
@@ -97,12 +121,12 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   if (options.initialize_angles && !is_direct) {
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
-    V0 = solve_islands(nc, linear, V0, Sbus_input, logger).results.V;
+    V0 = solve_islands(nc, linear, V0, S, logger).results.V;
   }
 
-  auto [results, vd, shunt_Y] = solve_islands(nc, options, V0, Sbus_input, logger);
+  auto [results, vd, shunt_Y] = solve_islands(nc, options, V0, S, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
-  if (has_active_converter(nc)) results.converged = false;
+  if (has_active_converter(nc)) mark_unsolved(results);
   compute_injection_results(nc, vd, shunt_Y, results);
   if (nc.branches_reduced) {
     for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {

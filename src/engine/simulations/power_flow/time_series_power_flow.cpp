@@ -5,6 +5,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/core/parallel.hpp"
+#include "engine/devices/bus.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
@@ -32,6 +33,23 @@ std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
   return steps;
 }
 
+/// The voltages stored in the grid as a start. Unlike a stored guess they replace no set point, and the angles turn
+/// with the slack bus. A bus that was dead starts anew.
+arma::cx_vec existing_solution(const MultiCircuit& grid, const NumericalCircuit& nc, std::size_t t) {
+  const BusData& buses = nc.bus_data;
+  arma::cx_vec stored(buses.nbus);
+  for (std::size_t i = 0; i < buses.nbus; ++i) stored[i] = grid.buses[i]->get_voltage_guess(true, t);
+  const std::size_t slack = std::ranges::find(buses.bus_types, BusMode::Slack) - buses.bus_types.begin();
+  const double turn = slack < buses.nbus ? std::arg(buses.Vbus[slack]) - std::arg(stored[slack]) : 0.0;
+
+  arma::cx_vec V = buses.Vbus;
+  for (std::size_t i = 0; i < buses.nbus; ++i) {
+    if (buses.bus_types[i] == BusMode::Slack || stored[i] == 0.0) continue;
+    V[i] = std::polar(std::abs(buses.is_vm_controlled[i] ? V[i] : stored[i]), std::arg(stored[i]) + turn);
+  }
+  return V;
+}
+
 }  // namespace
 
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
@@ -52,7 +70,9 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const auto solve_step = [&](std::size_t i) {
     Logger logger;
     const NumericalCircuit nc = compile(grid, logger, steps[i], compile_options);
-    results.set_at(multi_island_pf_nc(nc, options), steps[i]);
+    std::optional<arma::cx_vec> V_guess;
+    if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
+    results.set_at(multi_island_pf_nc(nc, options, V_guess), steps[i]);
     progress.tick();
   };
 

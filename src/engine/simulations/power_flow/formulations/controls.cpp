@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 
 namespace zelk {
 
@@ -108,8 +109,11 @@ arma::cx_vec ShuntControlData::switched() const {
 bool update_controlled_shunts(ShuntControlData& shunts, const arma::vec& Vm, AdmittanceMatrices& admittances) {
   const auto steps = shunts.step(Vm);
   for (const auto& [bus, dY] : steps) {
+    // In place: the entry has to stay when the new value is zero. A bus in an island has a branch, hence an entry.
+    const arma::uword entry = find_entry(admittances.Ybus, bus, bus);
+    if (entry == no_position) throw std::out_of_range("A stepped shunt has no place in the admittance matrix");
+    arma::access::rw(admittances.Ybus.values[entry]) += dY;
     admittances.Yshunt_bus(bus) += dY;
-    admittances.Ybus(bus, bus) += dY;
   }
   return !steps.empty();
 }
@@ -126,6 +130,13 @@ ReactiveLimits bus_reactive_limits(const NumericalCircuit& circuit, const arma::
   };
   take_out_controlled(circuit.generator_data);
   take_out_controlled(circuit.battery_data);
+  // Ybus holds the present susceptance of the continuous shunts; only the rest of their range is left.
+  const ShuntData& shunts = circuit.shunt_data;
+  for (std::size_t i = 0; i < shunts.nelm; ++i) {
+    if (shunts.active[i] && shunts.controllable[i] && shunts.bus_idx[i] >= 0) {
+      others(static_cast<arma::uword>(shunts.bus_idx[i])) -= shunts.Y[i].imag() / circuit.Sbase;
+    }
+  }
   return {Qmin + others, Qmax + others};
 }
 
