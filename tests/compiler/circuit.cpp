@@ -98,6 +98,33 @@ TEST_CASE("events change the circuit and say what each bus gains") {
   }
 }
 
+TEST_CASE("a bus is held no longer than the unit that held it runs") {
+  using enum BusMode;
+  NumericalCircuit circuit({.nbus = 4, .ngen = 3});
+  GeneratorData& units = circuit.generator_data;
+  units.idtag = std::vector<std::string>{"local", "second", "remote"};
+  units.bus_idx = {1, 1, 2};
+  units.controllable_bus_idx = {-1, -1, 3};
+  units.installed_p = {10.0, 20.0, 30.0};
+  units.active.ones();
+  units.controllable.ones();
+  circuit.bus_data.installed_power = {0.0, 30.0, 30.0, 0.0};
+  circuit.bus_data.set_type(0, Slack);
+  circuit.bus_data.set_type(1, PV);
+  circuit.bus_data.set_type(2, P);
+  circuit.bus_data.set_type(3, PQV);
+  const auto turn = [&](const char* unit, bool on) {
+    circuit.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = unit, .value = on * 1.0})});
+    return circuit.bus_data.bus_types;
+  };
+  CHECK(turn("local", false) == std::vector{Slack, PV, P, PQV});
+  CHECK(circuit.bus_data.installed_power[1] == 20.0);
+  CHECK(turn("second", false) == std::vector{Slack, PQ, P, PQV});
+  CHECK(turn("remote", false) == std::vector{Slack, PQ, PQ, PQ});
+  CHECK(turn("remote", true) == std::vector{Slack, PQ, P, PQV});
+  CHECK(turn("local", true) == std::vector{Slack, PV, P, PQV});
+}
+
 TEST_CASE("events on a copy leave the circuit alone") {
   const NumericalCircuit circuit = small_circuit();
   NumericalCircuit copy = circuit;

@@ -26,6 +26,7 @@ void compile_values(LoadData& data, std::size_t i, const StaticGenerator& genera
 
 void compile_values(LoadData& data, std::size_t i, const ExternalGrid& grid, std::size_t t) {
   data.S[i] = -value_at(t, grid.P, grid.Q);
+  data.controllable[i] = grid.mode == ExternalGridMode::PV;
 }
 
 void compile_values(LoadData& data, std::size_t i, const CurrentInjection& injection, std::size_t t) {

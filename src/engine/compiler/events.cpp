@@ -1,6 +1,7 @@
+#include <algorithm>
 #include <stdexcept>
 
-#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/compiler/bus_types.hpp"
 #include "engine/devices/groups.hpp"
 
 namespace zelk {
@@ -11,7 +12,10 @@ namespace {
 class EventApplier {
  public:
   EventApplier(NumericalCircuit& circuit, bool revert)
-      : circuit_(circuit), revert_(revert), change_(circuit.bus_data.nbus, arma::fill::zeros) {}
+      : circuit_(circuit),
+        revert_(revert),
+        change_(circuit.bus_data.nbus, arma::fill::zeros),
+        stale_(circuit.bus_data.nbus) {}
 
   /// Contingencies and remedial actions alike name a device, and say what becomes of it.
   template <typename Event>
@@ -24,13 +28,14 @@ class EventApplier {
       if (kind == DeviceKindCode::NotFound) continue;
       add_injection(k, kind, -1.0);
       if (event->prop == ContingencyOperationTypes::Active) {
-        active_flags(kind)(k) = (event->value > 0.0) != revert_;
+        switch_device(k, kind, (event->value > 0.0) != revert_);
       } else if (event->value != 0.0 || !revert_) {  // what was scaled to nothing cannot be scaled back
         const double factor = event->value / 100.0;
         scale(k, kind, revert_ ? 1.0 / factor : factor);
       }
       add_injection(k, kind, 1.0);
     }
+    if (std::ranges::contains(stale_, true)) renew_bus_types(circuit_, stale_);
     return std::move(change_);
   }
 
@@ -57,6 +62,38 @@ class EventApplier {
         break;
     }
     throw std::runtime_error("Unhandled struct type");
+  }
+
+  void switch_device(std::size_t k, DeviceKindCode kind, bool on) {
+    std::int32_t& active = active_flags(kind)(k);
+    if ((active != 0) == on) return;
+    active = on;
+    mark_held_buses(k, kind);
+    const auto count_power = [&](const GeneratorData& units) {
+      if (units.bus_idx(k) < 0) return;
+      circuit_.bus_data.installed_power(units.bus_idx(k)) += on ? units.installed_p(k) : -units.installed_p(k);
+    };
+    if (kind == DeviceKindCode::Generator) count_power(circuit_.generator_data);
+    if (kind == DeviceKindCode::Battery) count_power(circuit_.battery_data);
+  }
+
+  /// The buses whose voltage the device holds when it is on.
+  void mark_held_buses(std::size_t k, DeviceKindCode kind) {
+    const auto mark = [&](std::initializer_list<arma::sword> buses) {
+      for (const arma::sword bus : buses) {
+        if (bus >= 0) stale_.at(static_cast<std::size_t>(bus)) = true;
+      }
+    };
+    const auto mark_unit = [&](const auto& units) {
+      if (units.controllable(k)) mark({units.bus_idx(k), units.controllable_bus_idx(k)});
+    };
+    const auto& [loads, hvdc, vsc] = std::tie(circuit_.load_data, circuit_.hvdc_data, circuit_.vsc_data);
+    if (kind == DeviceKindCode::Generator) mark_unit(circuit_.generator_data);
+    if (kind == DeviceKindCode::Battery) mark_unit(circuit_.battery_data);
+    if (kind == DeviceKindCode::Shunt) mark_unit(circuit_.shunt_data);
+    if (kind == DeviceKindCode::Load && loads.controllable(k)) mark({loads.bus_idx(k)});
+    if (kind == DeviceKindCode::Hvdc) mark({hvdc.F(k), hvdc.T(k)});
+    if (kind == DeviceKindCode::Vsc) mark({vsc.control1_bus_idx(k), vsc.control2_bus_idx(k)});
   }
 
   void scale(std::size_t k, DeviceKindCode kind, double factor) {
@@ -87,6 +124,7 @@ class EventApplier {
   NumericalCircuit& circuit_;
   bool revert_;
   arma::vec change_;
+  Bits stale_;  // buses whose type may not hold any more
 };
 
 }  // namespace

@@ -156,6 +156,7 @@ struct LoadData {
   TextColumn names;
   TextColumn idtag;
   Flags active;
+  Flags controllable;  // holds a voltage, as a neighbouring grid may
   arma::cx_vec S;
   arma::cx_vec I;
   arma::cx_vec Y;
@@ -193,6 +194,7 @@ struct LoadData {
         field(&L::names, "names"),
         field(&L::idtag, "idtag"),
         field(&L::active, "active"),
+        hidden(&L::controllable, "controllable"),
         field(&L::S, "S"),
         field(&L::I, "I"),
         field(&L::Y, "Y"),

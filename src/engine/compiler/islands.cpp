@@ -1,8 +1,8 @@
 #include <format>
 #include <stdexcept>
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/field_operations.hpp"
-#include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
 
 namespace zelk {
@@ -52,7 +52,12 @@ class IslandCutter {
         generators_(at_buses(whole.generator_data)),
         batteries_(at_buses(whole.battery_data)),
         loads_(at_buses(whole.load_data)),
-        shunts_(at_buses(whole.shunt_data)) {}
+        shunts_(at_buses(whole.shunt_data)),
+        parted_(whole.bus_data.nbus) {
+    find_parted_buses(whole.generator_data);
+    find_parted_buses(whole.battery_data);
+    find_parted_buses(whole.shunt_data);
+  }
 
   NumericalCircuit cut(std::size_t i) const {
     NumericalCircuit island;
@@ -76,6 +81,7 @@ class IslandCutter {
     take(whole_.shunt_data, shunts_[i], island.shunt_data);
     island.active_branch_data.any_pf_control = whole_.active_branch_data.any_pf_control;
     report_lost_buses(island.vsc_data);
+    if (any_parted_) renew_bus_types(island, select(parted_, islands_[i]));
     return island;
   }
 
@@ -111,6 +117,18 @@ class IslandCutter {
             [&](std::size_t k) { return elements.active[k] ? island_of(elements.bus_idx[k]) : no_island; }};
   }
 
+  /// A unit that held the voltage of a bus in another island holds that of its own bus from now on.
+  template <typename Units>
+  void find_parted_buses(const Units& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      const arma::sword own = units.bus_idx[k];
+      const arma::sword target = units.controllable_bus_idx[k];
+      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0) continue;
+      if (whole_.bus_data.bus_types[own] != BusMode::P || island_of(own) == island_of(target)) continue;
+      parted_[own] = parted_[target] = any_parted_ = true;
+    }
+  }
+
   void report_lost_buses(const VscData& vsc) const {
     for (const auto bus : {&VscData::F_dcn, &VscData::control1_bus_idx, &VscData::control2_bus_idx}) {
       for (std::size_t k = 0; k < vsc.nelm; ++k) {
@@ -133,6 +151,8 @@ class IslandCutter {
   ElementsByIsland batteries_;
   ElementsByIsland loads_;
   ElementsByIsland shunts_;
+  Bits parted_;
+  bool any_parted_ = false;
 };
 
 }  // namespace

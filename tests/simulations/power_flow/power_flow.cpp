@@ -4,6 +4,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
+#include "engine/devices/groups.hpp"
 #include "engine/devices/switch.hpp"
 #include "tests/grids.hpp"
 
@@ -156,6 +157,21 @@ TEST_CASE("a machine at its reactive limit gives up its voltage") {
   }
 }
 
+TEST_CASE("a voltage sinks when the machine that held it trips") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 30.0});
+  const auto machine = add_generator(grid, {.bus = grid.buses[1], .name = "machine", .P = 40.0, .vset = 1.03});
+  Logger logger;
+  NumericalCircuit nc = compile(grid, logger);
+  const auto before = multi_island_pf_nc(nc, {});
+  CHECK(std::abs(before.V[1]) == doctest::Approx(1.03));
+  nc.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = machine->idtag, .value = 0.0})});
+  const auto after = multi_island_pf_nc(nc, {}, before.V);
+  REQUIRE(after.converged);
+  CHECK(std::abs(after.V[1]) < 0.98);
+  CHECK(after.St[0].imag() == doctest::Approx(-30.0).epsilon(1e-4));
+}
+
 TEST_CASE("a slack machine delivers its own bus's load, and the slack power can be shared") {
   MultiCircuit grid = feeder();
   grid.generators[0]->Snom = 300.0;
@@ -228,6 +244,12 @@ TEST_CASE("a generator holds the voltage of another bus") {
   CHECK(std::abs(results.V[1]) > 1.02);
   // Gauss-Seidel has no step for such buses and says so.
   CHECK_FALSE(run(grid, with(SolverType::GAUSS)).converged);
+
+  // Cut off from the town, the plant holds its own voltage.
+  grid.lines[1]->active.fill(false);
+  const auto parted = run(grid, with(SolverType::NR));
+  REQUIRE(parted.converged);
+  CHECK(std::abs(parted.V[1]) == doctest::Approx(1.0));
 }
 
 TEST_CASE("islands without a source are dead and do not spoil the others") {
