@@ -114,7 +114,8 @@ TEST_CASE("a bus is held no longer than the unit that held it runs") {
   circuit.bus_data.set_type(2, P);
   circuit.bus_data.set_type(3, PQV);
   const auto turn = [&](const char* unit, bool on) {
-    circuit.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = unit, .value = on * 1.0})});
+    circuit.apply_contingencies(
+        {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = unit, .value = on * 1.0})});
     return circuit.bus_data.bus_types;
   };
   CHECK(turn("local", false) == std::vector{Slack, PV, P, PQV});

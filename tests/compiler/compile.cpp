@@ -127,6 +127,25 @@ TEST_CASE("every family compiles at the step asked for") {
   CHECK(second.fluid_turbine_data.generator_idx[0] == 0);
 }
 
+TEST_CASE("what regulates what may change with the step") {
+  MultiCircuit grid = two_buses(2);
+  const auto first = grid.buses[0];
+  const auto second = grid.buses[1];
+  const auto third = add_bus(grid, {.name = "B3"});
+  add_generator(grid, {.bus = second})->control_bus.set(1, third);
+  const auto transformer = add_transformer(grid, {.bus_from = first, .bus_to = third, .x = 0.1});
+  transformer->regulation_bus = third;
+  transformer->tap_module_control_mode.set(1, TapModuleControl::Vm);
+  Logger logger;
+  using enum BusMode;
+  CHECK(compile(grid, logger, 0).bus_data.bus_types == std::vector{Slack, PV, PQ});
+  CHECK(compile(grid, logger, 1).bus_data.bus_types == std::vector{Slack, P, PQV});
+  CHECK_FALSE(compile(grid, logger, 0).active_branch_data.any_pf_control);
+  CHECK(compile(grid, logger, 1).active_branch_data.any_pf_control);
+  first->is_slack.set(1, false);
+  CHECK(compile(grid, logger, 1).bus_data.bus_types[0] == PQ);
+}
+
 TEST_CASE("a step beyond the grid's last one is refused") {
   Logger logger;
   CHECK_THROWS_AS(compile(two_buses(2), logger, 2), std::out_of_range);

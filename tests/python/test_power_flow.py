@@ -60,6 +60,17 @@ def test_results_of_islands_are_merged_at_valid_positions_only():
         whole.apply_from_island(island, [3], [], [], [])
 
 
+def test_a_report_outlives_its_results():
+    circuit = pz.compile(feeder(1))
+    results = pz.multi_island_pf_nc(circuit)
+    report = results.reports[0]
+    for _ in range(100):
+        results.apply_from_island(pz.multi_island_pf_nc(circuit), [0, 1], [0], [], [])
+    assert len(results.reports) == 101
+    del results
+    assert report.methods == [pz.SolverType.NR] and report.converged == [True]
+
+
 def test_results_are_exported_as_tables(tmp_path):
     grid = feeder(2)
     path = tmp_path / "new" / "results.zip"

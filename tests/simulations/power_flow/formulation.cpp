@@ -85,3 +85,20 @@ TEST_CASE("a system that is not square is reported, not solved") {
     CHECK(logger.entries[0].expected_value == "4");
   }
 }
+
+TEST_CASE("a shunt step that cancels a bus admittance keeps its place in the matrix") {
+  MultiCircuit grid = empty_grid();
+  const auto a = add_bus(grid, {.is_slack = true});
+  const auto b = add_bus(grid, {});
+  add_line(grid, {.bus_from = a, .bus_to = b, .r = 0.0, .x = 0.125});  // -8j at both ends
+  add(grid, grid.controllable_shunts,
+      ControllableShuntArgs{
+          .bus = b, .number_of_steps = 2, .b_per_step = 400.0, .B = 400.0, .control_mode = ShuntControlMode::Discrete});
+  Logger logger;
+  const NumericalCircuit nc = compile(grid, logger);
+  AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  ShuntControlData shunts(nc);
+  CHECK(update_controlled_shunts(shunts, {1.0, 0.5}, admittances));
+  CHECK(std::abs(std::complex<double>(admittances.Ybus(1, 1))) < 1e-12);
+  CHECK(admittances.Ybus.n_nonzero == 4);
+}

@@ -117,6 +117,22 @@ TEST_CASE("a grid without a solution stays unconverged, whatever is retried") {
   CHECK(results.norm_f > 1e-3);
 }
 
+TEST_CASE("the first step factor and the iteration limit are the caller's") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 20.0});
+  const auto iterations = [&](double trust_radius, int max_iter) {
+    PowerFlowOptions options = with(SolverType::NR);
+    options.trust_radius = trust_radius;
+    options.max_iter = max_iter;
+    const auto results = run(grid, options);
+    CHECK(results.converged == (max_iter > 0));
+    return results.reports[0].attempts[0].iterations;
+  };
+  CHECK(iterations(0.5, 50) > iterations(1.0, 50));
+  CHECK(iterations(1.0, 0) == 0);
+  CHECK(iterations(1.0, -1) == 0);
+}
+
 TEST_CASE("not a number in a load is never a solution") {
   MultiCircuit grid = feeder();
   add_load(grid, {.bus = grid.buses[1], .P = std::nan("")});
@@ -133,6 +149,10 @@ TEST_CASE("constant currents and admittances draw by the voltage") {
     const double V = std::abs(results.V[1]);
     CHECK(results.St[0].real() == doctest::Approx(-50.0 * V * V - 30.0 * V).epsilon(1e-5));
     CHECK(results.gen_p[0] == doctest::Approx(50.0 * V * V + 30.0 * V).epsilon(1e-5));
+  }
+  for (const SolverType solver : {SolverType::DC, SolverType::LACPF}) {
+    CAPTURE(solver_type_to_text(solver));
+    CHECK(run(grid, with(solver)).Sf[0].real() == doctest::Approx(80.0).epsilon(0.01));
   }
 }
 
@@ -157,6 +177,34 @@ TEST_CASE("a machine at its reactive limit gives up its voltage") {
   }
 }
 
+TEST_CASE("machines that hold a voltage share what the others leave, by their ranges") {
+  MultiCircuit grid = feeder();
+  const auto town = grid.buses[1];
+  add_load(grid, {.bus = town, .Q = 50.0});
+  add_generator(grid, {.bus = town, .Q = 10.0, .control_mode = GeneratorControlMode::Q});
+  add_generator(grid, {.bus = town, .Qmin = -10.0, .Qmax = 10.0});
+  add_generator(grid, {.bus = town, .Qmin = 0.0, .Qmax = 40.0});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(arma::approx_equal(results.gen_q.tail(3), arma::vec{10.0, 20.0 / 3.0, 100.0 / 3.0}, "absdiff", 1e-3));
+}
+
+TEST_CASE("a machine stays at its limit while another one at its bus follows the voltage") {
+  MultiCircuit grid = feeder();
+  const auto town = grid.buses[1];
+  add_load(grid, {.bus = town, .P = 10.0, .Q = 80.0});
+  add_generator(grid, {.bus = town, .Qmin = 0.0, .Qmax = 30.0});
+  add_generator(
+      grid, {.bus = town, .Qmin = -50.0, .Qmax = 50.0, .control_mode = GeneratorControlMode::QVDroop, .k_droop = 10.0});
+  PowerFlowOptions options;
+  options.control_q = true;
+  const auto results = run(grid, options);
+  REQUIRE(results.converged);
+  CHECK(results.gen_q[1] == doctest::Approx(30.0).epsilon(1e-3));
+  CHECK(results.gen_q[2] == doctest::Approx(500.0 * (1.0 - std::abs(results.V[1]))).epsilon(1e-3));
+  CHECK(results.St[0].imag() == doctest::Approx(results.gen_q[2] - 50.0).epsilon(1e-3));
+}
+
 TEST_CASE("a voltage sinks when the machine that held it trips") {
   MultiCircuit grid = feeder();
   add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 30.0});
@@ -165,7 +213,8 @@ TEST_CASE("a voltage sinks when the machine that held it trips") {
   NumericalCircuit nc = compile(grid, logger);
   const auto before = multi_island_pf_nc(nc, {});
   CHECK(std::abs(before.V[1]) == doctest::Approx(1.03));
-  nc.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = machine->idtag, .value = 0.0})});
+  nc.apply_contingencies(
+      {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = machine->idtag, .value = 0.0})});
   const auto after = multi_island_pf_nc(nc, {}, before.V);
   REQUIRE(after.converged);
   CHECK(std::abs(after.V[1]) < 0.98);
@@ -204,6 +253,7 @@ TEST_CASE("a stepped capacitor is switched until the voltage is within its limit
   const double V = std::abs(results.V[1]);
   CHECK(V > 0.97);
   CHECK(V < 1.0);
+  CHECK(std::abs(results.Scalc[1] - results.St[0]) < 1e-6);
   // Three of the four steps suffice.
   CHECK(results.shunt_q[0] == doctest::Approx(-45.0 * V * V));
   CHECK(results.St[0].imag() == doctest::Approx(45.0 * V * V - 60.0));
@@ -242,6 +292,13 @@ TEST_CASE("a generator holds the voltage of another bus") {
   REQUIRE(results.converged);
   CHECK(std::abs(results.V[2]) == doctest::Approx(1.02));
   CHECK(std::abs(results.V[1]) > 1.02);
+  for (const SolverType solver : {SolverType::FASTDECOUPLED, SolverType::DC, SolverType::LACPF}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto other = run(grid, with(solver));
+    REQUIRE(other.converged);
+    CHECK(std::abs(other.V[2]) == doctest::Approx(1.02));
+    CHECK(other.Sf[0].real() == doctest::Approx(20.0).epsilon(0.06));
+  }
   // Gauss-Seidel has no step for such buses and says so.
   CHECK_FALSE(run(grid, with(SolverType::GAUSS)).converged);
 
@@ -340,10 +397,14 @@ TEST_CASE("an HVDC line carries its set point between islands") {
   MultiCircuit grid = feeder();
   const auto far = add_bus(grid, {.name = "far", .is_slack = true});
   add_generator(grid, {.bus = far, .name = "far feed", .Pmin = -1000.0, .Pmax = 1000.0});
-  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[1], .bus_to = far, .rate = 100.0, .pset = 40.0});
+  add(grid, grid.hvdc_lines,
+      HvdcLineArgs{.bus_from = grid.buses[1], .bus_to = far, .rate = 100.0, .pset = 40.0, .r = 0.1});
   const auto results = run(grid);
   REQUIRE(results.converged);
   CHECK(results.Sf_hvdc[0].real() == doctest::Approx(40.0));
+  CHECK(results.losses_hvdc[0].real() == doctest::Approx(0.1 * 4.0 * 4.0));  // 4 kA at 10 kV
+  CHECK(std::abs(results.losses_hvdc[0] - results.Sf_hvdc[0] - results.St_hvdc[0]) < 1e-9);
+  CHECK(results.loading_hvdc[0] == doctest::Approx(0.4));
   CHECK(results.Sf[0].real() == doctest::Approx(40.0).epsilon(1e-5));
   CHECK(results.gen_p[0] == doctest::Approx(40.0).epsilon(1e-5));
   CHECK(results.gen_p[1] == doctest::Approx(results.St_hvdc[0].real()).epsilon(1e-5));
