@@ -13,7 +13,7 @@ if grid is None:
     raise SystemExit(1)
 
 results = pz.multi_island_pf(grid)
-print(f"\n{grid}: {len(grid.buses)} buses, {len(results.time_array)} hours")
+print(f"\n{len(grid.buses)} buses, {len(results.time_array)} hours")
 print("every hour solved" if results.converged else "NOT SOLVED: hours", end=" ")
 print(*np.flatnonzero(results.converged_values == 0))
 
