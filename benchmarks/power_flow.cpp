@@ -11,6 +11,7 @@
 #include "engine/io/read_file.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
+#include "utils/memory.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace {
@@ -38,6 +39,7 @@ int main(int argc, char** argv) {
     std::cerr << "usage: benchmark_power_flow CASE.m\n";
     return 2;
   }
+  keep_freed_memory();  // as the Python module does when it is loaded
   Logger logger;
   const auto grid = read_file(argv[1], logger);
   if (!grid) {

@@ -6,9 +6,11 @@
 
 #include "../tests/grids.hpp"
 #include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "utils/memory.hpp"
 
 int main() {
   using namespace zelk;
+  keep_freed_memory();  // as the Python module does when it is loaded
   constexpr int buses = 2000;
   constexpr std::size_t steps = 64;
   MultiCircuit grid = test::empty_grid(steps);
