@@ -134,4 +134,9 @@ TEST_CASE("events on a copy leave the circuit alone") {
   CHECK(copy.bus_data.active[2] == 0);
   CHECK(circuit.bus_data.active[2] == 1);
   CHECK_THROWS_AS(copy.set_contingencies_status({nullptr}, false), std::invalid_argument);
+
+  const std::vector shed{std::make_shared<Contingency>(
+      ContingencyArgs{.device_idtag = "load", .prop = ContingencyOperationTypes::PowerPercentage, .value = 0.0})};
+  CHECK(copy.apply_contingencies(shed)[1] == 30.0);
+  CHECK_THROWS_AS(copy.set_contingencies_status(shed, true), std::invalid_argument);
 }

@@ -22,6 +22,9 @@ class EventApplier {
   arma::vec apply(const std::vector<std::shared_ptr<Event>>& events) {
     for (const auto& event : events) {
       if (!event) throw std::invalid_argument("An event is missing");
+      if (revert_ && event->prop == ContingencyOperationTypes::PowerPercentage && event->value == 0.0) {
+        throw std::invalid_argument("A power that was scaled to nothing cannot be scaled back");
+      }
     }
     for (const auto& event : events) {
       const auto [k, kind] = circuit_.find_device_by_idtag(event->device_idtag);
@@ -29,7 +32,7 @@ class EventApplier {
       add_injection(k, kind, -1.0);
       if (event->prop == ContingencyOperationTypes::Active) {
         switch_device(k, kind, (event->value > 0.0) != revert_);
-      } else if (event->value != 0.0 || !revert_) {  // what was scaled to nothing cannot be scaled back
+      } else {
         const double factor = event->value / 100.0;
         scale(k, kind, revert_ ? 1.0 / factor : factor);
       }
