@@ -91,6 +91,10 @@ TEST_CASE("buses joined by closed switches become one") {
   CHECK(buses_of(islands) == std::vector<std::vector<arma::uword>>{{0, 3}});
   CHECK(islands[0].passive_branch_data.original_idx[0] == 2);
   CHECK(circuit.process_reducible_branches() == 0);
+
+  circuit.passive_branch_data.reducible[2] = true;
+  CHECK(circuit.process_reducible_branches() == 1);
+  CHECK(circuit.bus_map == std::vector<std::int64_t>{0, 0, 0, 0});
 }
 
 TEST_CASE("voltages held from another bus outlive closed switches") {

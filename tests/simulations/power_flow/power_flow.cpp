@@ -6,6 +6,7 @@
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/switch.hpp"
+#include "engine/devices/vsc.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -131,6 +132,26 @@ TEST_CASE("the first step factor and the iteration limit are the caller's") {
   CHECK(iterations(0.5, 50) > iterations(1.0, 50));
   CHECK(iterations(1.0, 0) == 0);
   CHECK(iterations(1.0, -1) == 0);
+}
+
+TEST_CASE("a method that is not supported leaves the grid to the others") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  const auto results = run(grid, with(SolverType::IWAMOTO, true));
+  CHECK(results.converged);
+  REQUIRE(results.reports[0].attempts.size() == 1);
+  CHECK(results.reports[0].attempts[0].method == SolverType::NR);
+  CHECK_FALSE(run(grid, with(SolverType::IWAMOTO)).converged);
+}
+
+TEST_CASE("a method without converters solves no grid that has them") {
+  MultiCircuit grid = feeder();
+  const auto dc = add_bus(grid, {.name = "DC", .is_dc = true});
+  add(grid, grid.vscs, VscArgs{.bus_from = dc, .bus_to = grid.buses[1]});
+  const auto results = run(grid, with(SolverType::GAUSS));
+  CHECK_FALSE(results.converged);
+  REQUIRE_FALSE(results.reports.empty());
+  for (const auto& attempt : results.reports[0].attempts) CHECK_FALSE(attempt.converged);
 }
 
 TEST_CASE("not a number in a load is never a solution") {
