@@ -43,6 +43,13 @@ TEST_CASE("a full series is kept sparse when more than 85 of 100 steps read the 
   }
 }
 
+TEST_CASE("no series is longer than memory could ever hold") {
+  for (const bool is_sparse : {true, false}) {
+    CHECK_THROWS_AS(Profile<double>(std::size_t{1} << 63, 0.0, is_sparse), std::length_error);
+    CHECK_THROWS_AS(Profile<double>(std::size_t{1} << 61, 0.0, is_sparse), std::length_error);
+  }
+}
+
 TEST_CASE("steps are read and written in either form") {
   for (const bool is_sparse : {true, false}) {
     CAPTURE(is_sparse);

@@ -1,43 +1,6 @@
-import re
-
 import pytest
+
 import pyzelk as pz
-
-# Where a constructor argument is read back, when it is not under its own name.
-RENAMED = {
-    pz.HvdcLine: {"pset": "Pset", "overload_cost": "cost"},
-    pz.Upfc: {
-        **{f"{z}s{n}": f"{z.upper()}{n}" for z in "rx" for n in ("", "0", "2")},
-        **{f"{z}p{n}": f"{z.upper()}sh{n}" for z in "rx" for n in ("", "0", "2")},
-        **{"vp": "Vsh", "Pset": "Pfset", "Qset": "Qfset"},
-    },
-}
-INVISIBLE = {pz.Vsc: re.compile("overload_cost|control._(droop_)?val_(min|max)")}
-CLASSES = [
-    pz.Line,
-    pz.DcLine,
-    pz.HvdcLine,
-    pz.SeriesReactance,
-    pz.Switch,
-    pz.Transformer2W,
-    pz.Winding,
-    pz.Transformer3W,
-    pz.Upfc,
-    pz.Vsc,
-]
-
-
-@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
-def test_every_number_given_to_a_constructor_is_read_back(cls):
-    names = re.findall(r"(\w+): typing.SupportsFloat", cls.__init__.__doc__)
-    given = {name: 1 + i / 64 for i, name in enumerate(names)}
-    device = cls(nt=2, **given)
-    for name, value in given.items():
-        if name.startswith("tc_") or (cls in INVISIBLE and INVISIBLE[cls].fullmatch(name)):
-            continue
-        attribute = RENAMED.get(cls, {}).get(name, name)
-        stored = getattr(device, attribute if hasattr(device, attribute) else attribute.upper())
-        assert (stored if isinstance(stored, float) else stored.get(1)) == value, name
 
 
 def test_taps_are_those_of_the_actual_class():

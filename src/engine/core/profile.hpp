@@ -22,8 +22,13 @@ class Profile {
   using Map = typename SparseArray<T>::Map;
 
   Profile() : Profile(0, T{}) {}
+  /// Refuses a length that no vector can have.
   Profile(std::size_t n, T default_value, bool is_sparse = true)
-      : default_value_(std::move(default_value)), size_(n), is_sparse_(is_sparse) {}
+      : default_value_(std::move(default_value)), size_(n), is_sparse_(is_sparse) {
+    if (n > std::vector<T>().max_size()) {
+      throw std::length_error("cannot create std::vector larger than max_size()");
+    }
+  }
   Profile(const Profile& other)
       : default_value_(other.default_value_), size_(other.size_), is_sparse_(other.is_sparse_) {
     if (other.stores_) stores_ = std::make_unique<Stores>(*other.stores_);
