@@ -132,7 +132,8 @@ TEST_CASE("a transformer of N windings keeps windings and buses together") {
   CHECK_THROWS_WITH_AS(transformer.delete_winding(2), "Index out of range for transformer windings.",
                        std::out_of_range);
 
-  CHECK_THROWS_AS(transformer.set_winding_count(std::size_t(-1)), std::length_error);
+  CHECK_THROWS_WITH_AS(transformer.set_winding_count(1'000'000), "No transformer has 1000000 windings",
+                       std::invalid_argument);
   transformer.set_winding_count(3);
   CHECK_FALSE(transformer.all_connected());
   const auto winding = std::make_shared<Winding>(WindingArgs{.bus_from = last});

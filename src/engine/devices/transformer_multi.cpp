@@ -197,12 +197,14 @@ void TransformerNW::recalculate_windings_from_definition(double Sbase) {
 }
 
 void TransformerNW::set_winding_count(std::size_t count) {
+  constexpr std::size_t most_windings = 1000;  // a wrong number must not use up the memory
+  if (count > std::max(winding_count(), most_windings)) {
+    throw std::invalid_argument("No transformer has " + std::to_string(count) + " windings");
+  }
   if (count < winding_count()) {
     windings_.resize(count);
     buses_.resize(count);
   }
-  windings_.reserve(count);
-  buses_.reserve(count);
   while (winding_count() < count) add_winding();
 }
 

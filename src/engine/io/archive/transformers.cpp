@@ -136,9 +136,7 @@ void read_device(const Element& element, TransformerNW& device) {
     device.set_bus0(element.lookup.find<Bus>(*bus0, element.logger));
   }
   if (const JsonValue* value = element.json.find("winding_count")) {
-    constexpr std::int64_t most_windings = 1000;
     const auto count = json_to<std::int64_t>(*value, "winding_count");
-    if (count > most_windings) throw std::runtime_error("No transformer has " + std::to_string(count) + " windings");
     device.set_winding_count(static_cast<std::size_t>(std::max<std::int64_t>(count, 0)));
   }
   read_fields(element, device,
