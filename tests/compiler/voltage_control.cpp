@@ -75,6 +75,28 @@ TEST_CASE("a generator regulates another bus where that bus can be regulated") {
   CHECK(types_of(grid) == std::vector{Slack, PQ, Slack});
 }
 
+TEST_CASE("the reactive power of a bus serves one voltage, the first one asked for") {
+  struct Unit {
+    std::size_t bus;
+    std::size_t control_bus;
+  };
+  struct Row {
+    Unit first;
+    Unit second;
+    std::vector<BusMode> types;
+  };
+  for (const Row& row : {Row{{1, 2}, {1, 2}, {Slack, P, PQV, PQ}}, Row{{1, 2}, {1, 1}, {Slack, P, PQV, PQ}},
+                         Row{{1, 1}, {1, 2}, {Slack, PV, PQ, PQ}}, Row{{1, 2}, {1, 3}, {Slack, P, PQV, PQ}},
+                         Row{{1, 2}, {2, 3}, {Slack, P, PQV, PQ}}, Row{{2, 3}, {1, 2}, {Slack, PV, P, PQV}}}) {
+    MultiCircuit grid = three_buses();
+    add_bus(grid, {.name = "B4"});
+    for (const Unit& unit : {row.first, row.second}) {
+      add_generator(grid, {.bus = grid.buses[unit.bus]})->control_bus.fill(grid.buses[unit.control_bus]);
+    }
+    CHECK(types_of(grid) == row.types);
+  }
+}
+
 TEST_CASE("a set point that is no voltage leaves the bus at its start") {
   MultiCircuit grid = two_buses();
   const auto bus = grid.buses[1];

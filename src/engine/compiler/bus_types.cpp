@@ -6,9 +6,31 @@ namespace zelk {
 
 namespace {
 
+/// A unit that regulates another bus ties the types of the two together.
+Bits with_partners(const NumericalCircuit& circuit, Bits stale) {
+  bool is_complete = false;
+  const auto spread = [&](const auto& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      const arma::sword own = units.bus_idx[k];
+      const arma::sword target = units.controllable_bus_idx[k];
+      if (!units.active[k] || own < 0 || target < 0 || stale[own] == stale[target]) continue;
+      stale[own] = stale[target] = true;
+      is_complete = false;
+    }
+  };
+  while (!is_complete) {
+    is_complete = true;
+    spread(circuit.shunt_data);
+    spread(circuit.generator_data);
+    spread(circuit.battery_data);
+  }
+  return stale;
+}
+
 /// Applies the rules of compilation to the devices that have to do with a stale bus. Voltages stay as they are.
 class TypeRenewal {
  public:
+  /// Refers to `stale`.
   TypeRenewal(NumericalCircuit& circuit, const Bits& stale)
       : before_(circuit.bus_data.bus_types), stale_(stale), voltages_(circuit.bus_data, true, logger_) {}
 
@@ -64,7 +86,8 @@ class TypeRenewal {
 
 }  // namespace
 
-void renew_bus_types(NumericalCircuit& circuit, const Bits& stale) {
+void renew_bus_types(NumericalCircuit& circuit, const Bits& buses) {
+  const Bits stale = with_partners(circuit, buses);
   TypeRenewal renewal(circuit, stale);
   for (std::size_t i = 0; i < stale.size(); ++i) {
     if (stale[i] && circuit.bus_data.bus_types[i] != BusMode::Slack) circuit.bus_data.set_type(i, BusMode::PQ);

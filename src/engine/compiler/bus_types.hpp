@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// Finds the types of the stale buses anew, from the devices in service that hold voltages. Slack buses stay.
-void renew_bus_types(NumericalCircuit& circuit, const Bits& stale);
+/// Finds the types of some buses anew, from the devices in service that hold voltages. Slack buses stay.
+void renew_bus_types(NumericalCircuit& circuit, const Bits& buses);
 
 }  // namespace zelk

@@ -27,17 +27,23 @@ void VoltageControl::set_slack(std::int64_t bus, double Vm, double Va) {
 }
 
 void VoltageControl::regulate_with_injection(std::int64_t bus, std::int64_t control_bus, double vset) {
-  // An angle reference cannot give up its voltage, and a bus that is out of service has none to regulate.
-  const bool is_remote = control_bus >= 0 && control_bus != bus && !is_slack(bus) && !is_slack(control_bus) &&
-                         buses_.active[bus] && buses_.active[control_bus];
+  const bool is_remote = control_bus >= 0 && control_bus != bus && can_regulate(bus, control_bus);
   if (is_remote) {
     buses_.set_type(control_bus, BusMode::PQV);
     buses_.set_type(bus, BusMode::P);
-  } else if (!is_slack(bus) && buses_.bus_types[bus] != BusMode::PQV) {
-    // The unit that regulates a PQV bus from afar keeps its part, whichever of the two is listed first.
+  } else if (buses_.bus_types[bus] == BusMode::PQ) {
     buses_.set_type(bus, BusMode::PV);
   }
   set_magnitude(is_remote ? control_bus : bus, buses_.names[bus], vset);
+}
+
+bool VoltageControl::can_regulate(std::int64_t bus, std::int64_t control_bus) const {
+  // An angle reference cannot give up its voltage, and a bus that is out of service has none to regulate.
+  if (is_slack(bus) || is_slack(control_bus) || !buses_.active[bus] || !buses_.active[control_bus]) return false;
+  // The reactive power of one bus serves one voltage: the first device there decides which.
+  const BusMode own = buses_.bus_types[bus];
+  const BusMode other = buses_.bus_types[control_bus];
+  return other != BusMode::P && (own == BusMode::PQ || (own == BusMode::P && other == BusMode::PQV));
 }
 
 void VoltageControl::regulate_with_converter(std::int64_t bus, const std::string& converter, double vset) {

@@ -37,6 +37,7 @@ class VoltageControl {
 
  private:
   bool is_slack(std::int64_t bus) const { return buses_.bus_types[bus] == BusMode::Slack; }
+  bool can_regulate(std::int64_t bus, std::int64_t control_bus) const;
   void set_magnitude(std::int64_t bus, const std::string& device, double vset);
   void set_angle(std::int64_t bus, double angle);
   void report_conflict(std::int64_t bus, const std::string& device, double vset);
