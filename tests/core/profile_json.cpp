@@ -57,6 +57,16 @@ TEST_CASE("a series is read from its own form and gets the grid's steps") {
   }
 }
 
+TEST_CASE("a short list takes no memory for the steps that it leaves out") {
+  const auto document = parse_json(R"({"is_sparse": false, "default": 1, "dense_data": [5, 6]})");
+  const std::size_t steps = std::size_t{1} << 40;
+  const auto series =
+      read_profile<double>(*document, steps, [](const JsonValue& value) { return json_to<double>(value, "x"); });
+  CHECK(series.size() == steps);
+  CHECK(series.get(1) == 6);
+  CHECK(series.get(2) == 0);
+}
+
 TEST_CASE("without a series the single value counts") {
   for (const char* series : {R"({"size": 0})", R"({"size": -1})", R"({"is_sparse": true})", "5", "null"}) {
     CAPTURE(series);

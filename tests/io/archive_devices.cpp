@@ -435,6 +435,8 @@ TEST_CASE("a transformer with N windings finds those at its star") {
   CHECK(grid.windings[1]->X == 0.1);
 
   CHECK(read("", R"(, "winding_count": 4)").transformers_nw[0]->winding_count() == 4);
+  const MultiCircuit two_at_a_star = read("", R"(}, {"bus0": "0")");
+  CHECK(two_at_a_star.transformers_nw[1]->get_winding(0) != two_at_a_star.windings[1]);
   const MultiCircuit tested = read(R"(, "Vsc": 20)", "");
   CHECK(tested.windings[1]->X == doctest::Approx(0.2));
   CHECK(tested.windings[2]->X == 0.3);

@@ -50,6 +50,8 @@ class Profile {
     return is_sparse_ ? stores_->sparse.size() : stores_->dense.size();
   }
   bool is_sparse() const { return is_sparse_; }
+  /// Whether no step differs from the default. A series that was changed step by step may deny it.
+  bool is_constant() const { return !stores_; }
   StepValue<T> default_value() const { return default_value_; }
 
   /// A sparse series reads its default at any step without a value of its own; a dense one refuses steps beyond its

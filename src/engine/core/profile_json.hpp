@@ -21,18 +21,26 @@ Profile<T> read_profile(const JsonValue& object, std::size_t nt, const ValueOf& 
   const T default_value = value_of(get_member(object, "default"));
   Profile<T> profile(nt, default_value, json_to<bool>(*is_sparse, "is_sparse"));
 
+  typename Profile<T>::Map steps;
   if (profile.is_sparse()) {
-    typename Profile<T>::Map steps;
     for (const auto& [step, value] : get_member(get_member(object, "sparse_data"), "map").GetObject()) {
       steps.emplace(std::stoul(json_to<std::string>(step, "map")), value_of(value));
     }
     if (!steps.empty()) profile.set_sparse_data(std::move(steps));
   } else if (const JsonValue& data = get_member(object, "dense_data"); data.IsArray()) {
     // Steps that the file leaves out are zero; a converter's control has no zero.
-    std::vector<T> values(nt, std::is_same_v<T, ConverterControlType> ? default_value : T{});
+    const T missing = std::is_same_v<T, ConverterControlType> ? default_value : T{};
     const auto count = std::min<std::size_t>(nt, data.Size());
-    for (std::size_t i = 0; i < count; ++i) values[i] = value_of(data[static_cast<rapidjson::SizeType>(i)]);
-    profile.init_dense(std::move(values));
+    const auto value_at = [&](std::size_t i) { return value_of(data[static_cast<rapidjson::SizeType>(i)]); };
+    if (count < nt / 8) {
+      // A file with thousands of nearly empty lists would fill the memory with zeros.
+      for (std::size_t i = 0; i < count; ++i) steps.emplace(i, value_at(i));
+      profile.init_sparse(missing, std::move(steps));
+    } else {
+      std::vector<T> values(nt, missing);
+      for (std::size_t i = 0; i < count; ++i) values[i] = value_at(i);
+      profile.init_dense(std::move(values));
+    }
   }
   return profile;
 }

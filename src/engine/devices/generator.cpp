@@ -99,18 +99,28 @@ Generator::Generator(GeneratorArgs a)
   if (!a.is_controlled && is_controlled()) set_is_controlled(false);
 }
 
+namespace {
+
+/// Q = P tan(acos(pf)); factors outside [-1, 1] give Q = P, and one of 0 leaves Q.
+double reactive_power(double P, double pf, double Q) {
+  const double tangent = std::abs(pf) <= 1.0 ? std::sqrt(1.0 / (pf * pf) - 1.0) : 1.0;
+  if (!std::isfinite(tangent)) return Q;
+  return P * (pf >= 0.0 ? tangent : -tangent);
+}
+
+}  // namespace
+
 void Generator::apply_power_factor(double pf) { apply_power_factor(Profile<double>(power_factor.size(), pf)); }
 
 void Generator::apply_power_factor(Profile<double> factors) {
   if (factors.size() != Q.size()) throw std::length_error("Trying to set Q profile with a different array size!");
   power_factor = std::move(factors);
-  std::vector<double> values = Q.to_list();
-  for (std::size_t t = 0; t < values.size(); ++t) {
-    // Q = P tan(acos(pf)); factors outside [-1, 1] give Q = P.
-    const double pf = power_factor.get(t);
-    const double tangent = std::abs(pf) <= 1.0 ? std::sqrt(1.0 / (pf * pf) - 1.0) : 1.0;
-    if (std::isfinite(tangent)) values[t] = P.get(t) * (pf >= 0.0 ? tangent : -tangent);
+  if (P.is_constant() && power_factor.is_constant() && Q.is_constant()) {
+    Q.fill(reactive_power(P.default_value(), power_factor.default_value(), Q.default_value()));
+    return;
   }
+  std::vector<double> values = Q.to_list();
+  for (std::size_t t = 0; t < values.size(); ++t) values[t] = reactive_power(P.get(t), power_factor.get(t), values[t]);
   Q.init_from_values(values);
 }
 

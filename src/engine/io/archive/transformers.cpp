@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 #include "engine/grid/multi_circuit.hpp"
 #include "engine/io/archive/read_device.hpp"
@@ -159,7 +160,8 @@ void attach_windings(MultiCircuit& grid) {
   for (const auto& winding : grid.windings) windings_at[winding->bus_to].push_back(winding);
 
   for (const auto& transformer : grid.transformers_nw) {
-    const auto& windings = windings_at[transformer->bus0()];
+    // A second transformer at the same star finds none: a winding belongs to one.
+    const auto windings = std::exchange(windings_at[transformer->bus0()], {});
     const std::size_t count = transformer->winding_count();
     transformer->set_winding_count(0);
     for (const auto& winding : windings) {
