@@ -29,11 +29,17 @@ buses = [bus.get_name() for bus in grid.buses]
 print("lowest voltage  ", extreme(voltage, buses, np.argmin), "(per unit)")
 print("highest voltage ", extreme(voltage, buses, np.argmax), "(per unit)")
 
-branches = [
-    branch.get_name()
-    for kind in (grid.lines, grid.dc_lines, grid.transformers, grid.windings, grid.upfcs, grid.series_reactances, grid.switches)
-    for branch in kind
-]
+# The results list the branches kind by kind, in this order.
+kinds = (
+    grid.lines,
+    grid.dc_lines,
+    grid.transformers,
+    grid.windings,
+    grid.upfcs,
+    grid.series_reactances,
+    grid.switches,
+)
+branches = [branch.get_name() for kind in kinds for branch in kind]
 loading = abs(results.loading)
 print("\nmost loaded branches")
 for k in np.argsort(-loading.max(axis=0))[:5]:
