@@ -222,6 +222,14 @@ TEST_CASE("buses come with their areas, loads, shunts and generators") {
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Generator bus is missing|99"});
 }
 
+TEST_CASE("a machine of unlimited reactive power is as large as its active power") {
+  Logger logger;
+  const MultiCircuit grid = convert(R"(mpc.bus = [7 3 0 0 0 0 1 1 0 230 1 1.1 0.9];
+    mpc.gen = [7 60 10 Inf -Inf 1 100 1 80 0];)",
+                                    logger);
+  CHECK(grid.generators.at(0)->Snom == 80.0);
+}
+
 TEST_CASE("a bus of unknown type ends the import, and is named") {
   Logger logger;
   CHECK_THROWS_WITH_AS(convert("mpc.bus = [12 9" + zeros(11) + "];", logger), "BusMode from int failed",

@@ -25,6 +25,12 @@ BusMode bus_mode(const MatpowerBus& row, Logger& logger) {
   throw std::runtime_error("BusMode from int failed");
 }
 
+/// The larger of the limits. An unlimited reactive power says nothing about the size of a machine.
+double nominal_power(const MatpowerGenerator& row) {
+  const double P = std::abs(row.Pmax);
+  return std::isfinite(row.Qmax) ? std::max(P, std::abs(row.Qmax)) : P;
+}
+
 }  // namespace
 
 AreaMap convert_matpower_areas(MultiCircuit& grid, const MatpowerCase& data) {
@@ -105,24 +111,23 @@ void convert_matpower_generators(MultiCircuit& grid, const MatpowerCase& data, c
       logger.add_error("Generator bus is missing", number);
       continue;
     }
-    grid.add_generator(
-        std::make_shared<Generator>(GeneratorArgs{.nt = grid.nt,
-                                                  .bus = bus->second,
-                                                  .name = row.name.empty() ? "gen" : row.name,
-                                                  .code = number,
-                                                  .P = row.Pg,
-                                                  .Q = row.Qg,
-                                                  .vset = row.Vg,
-                                                  .Qmin = row.Qmin,
-                                                  .Qmax = row.Qmax,
-                                                  .Snom = std::max(std::abs(row.Pmax), std::abs(row.Qmax)),
-                                                  .active = row.status != 0,
-                                                  .Pmin = row.Pmin,
-                                                  .Pmax = row.Pmax,
-                                                  .Cost = row.cost_c1,
-                                                  .Cost2 = row.cost_c2,
-                                                  .Cost0 = row.cost_c0,
-                                                  .Sbase = row.mBase}));
+    grid.add_generator(std::make_shared<Generator>(GeneratorArgs{.nt = grid.nt,
+                                                                 .bus = bus->second,
+                                                                 .name = row.name.empty() ? "gen" : row.name,
+                                                                 .code = number,
+                                                                 .P = row.Pg,
+                                                                 .Q = row.Qg,
+                                                                 .vset = row.Vg,
+                                                                 .Qmin = row.Qmin,
+                                                                 .Qmax = row.Qmax,
+                                                                 .Snom = nominal_power(row),
+                                                                 .active = row.status != 0,
+                                                                 .Pmin = row.Pmin,
+                                                                 .Pmax = row.Pmax,
+                                                                 .Cost = row.cost_c1,
+                                                                 .Cost2 = row.cost_c2,
+                                                                 .Cost0 = row.cost_c0,
+                                                                 .Sbase = row.mBase}));
   }
 }
 

@@ -32,7 +32,7 @@ bool apply_q_limits(SimulationIndices& indices, const arma::cx_vec& Scalc, arma:
 bool distribute_slack_power(const arma::cx_vec& Scalc, arma::cx_vec& S0, const arma::uvec& vd,
                             const arma::vec& installed_power) {
   const double total = arma::accu(installed_power);
-  if (!(total > 0.0)) return false;
+  if (!(total > 0.0) || !std::isfinite(total)) return false;
   double slack = 0.0;
   for (const auto bus : vd) slack += Scalc(bus).real();
   S0 += arma::conv_to<arma::cx_vec>::from(installed_power * (slack / total));
