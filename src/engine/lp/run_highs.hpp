@@ -1,0 +1,15 @@
+#pragma once
+
+#include <Highs.h>
+
+namespace zelk {
+
+/// Solves the model that `highs` holds; whoever solves with HiGHS calls this in place of `run`.
+///
+/// Before version 1.15 its presolve calls wrong answers of models with integers optimal, so that those are solved
+/// without it, their integer columns' bounds rounded inward first. A continuous model that presolve finds infeasible
+/// may be unbounded: that verdict is confirmed without presolve. Options are as before afterwards. The time limit
+/// counts for this run alone.
+HighsStatus run_highs(Highs& highs);
+
+}  // namespace zelk
