@@ -7,9 +7,11 @@ namespace zelk {
 /// Solves the model that `highs` holds; whoever solves with HiGHS calls this in place of `run`.
 ///
 /// Before version 1.15 its presolve calls wrong answers of models with integers optimal, so that those are solved
-/// without it, their integer columns' bounds rounded inward first. A continuous model that presolve finds infeasible
-/// may be unbounded: that verdict is confirmed without presolve. Options are as before afterwards. The time limit
-/// counts for this run alone.
+/// without it. A continuous model that presolve finds infeasible may be unbounded: that verdict is confirmed without
+/// presolve. Options are as before afterwards. The time limit counts for this run alone, and so does the number of
+/// threads.
+///
+/// The bounds of integer columns are rounded inward and stay so: HiGHS forgets its answer when a bound changes.
 HighsStatus run_highs(Highs& highs);
 
 }  // namespace zelk

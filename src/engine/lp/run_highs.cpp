@@ -1,0 +1,68 @@
+#include "engine/lp/run_highs.hpp"
+
+#include <cmath>
+#include <string>
+#include <vector>
+
+namespace zelk {
+namespace {
+
+constexpr double integer_tolerance = 1e-6;
+
+bool presolve_errs_with_integers(const Highs& highs) { return highs.versionMajor() == 1 && highs.versionMinor() < 15; }
+
+/// HiGHS keeps its worker threads for the thread that calls it, and refuses to run with another number of them.
+void allow_thread_count(const Highs& highs) {
+  thread_local HighsInt threads = 0;
+  if (threads == highs.getOptions().threads) return;
+  Highs::resetGlobalScheduler();
+  threads = highs.getOptions().threads;
+}
+
+/// Without presolve HiGHS aborts at fractional bounds of an integer column.
+void round_integer_bounds(Highs& highs) {
+  const HighsLp& lp = highs.getLp();
+  std::vector<HighsInt> columns;
+  std::vector<double> lower;
+  std::vector<double> upper;
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    if (lp.integrality_[column] != HighsVarType::kInteger) continue;
+    const double rounded_lower = std::ceil(lp.col_lower_[column] - integer_tolerance);
+    const double rounded_upper = std::floor(lp.col_upper_[column] + integer_tolerance);
+    if (rounded_lower == lp.col_lower_[column] && rounded_upper == lp.col_upper_[column]) continue;
+    columns.push_back(column);
+    lower.push_back(rounded_lower);
+    upper.push_back(rounded_upper);
+  }
+  if (columns.empty()) return;
+  highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), lower.data(), upper.data());
+}
+
+HighsStatus run_without_presolve(Highs& highs) {
+  const HighsOptions before = highs.getOptions();
+  highs.setOptionValue("presolve", "off");
+  highs.setOptionValue("solver", "choose");  // the interior point method may run forever on an unbounded model
+  // HiGHS aborts on integers when no row has a term. Nothing ties the columns to one another then, and the best corner
+  // of their rounded bounds is integer by itself.
+  if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
+  const HighsStatus status = highs.run();
+  highs.passOptions(before);
+  return status;
+}
+
+}  // namespace
+
+HighsStatus run_highs(Highs& highs) {
+  allow_thread_count(highs);
+  highs.zeroAllClocks();
+  if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) {
+    round_integer_bounds(highs);
+    return run_without_presolve(highs);
+  }
+  const HighsStatus status = highs.run();
+  if (highs.getModelStatus() != HighsModelStatus::kInfeasible || highs.getOptions().presolve == "off") return status;
+  highs.clearSolver();
+  return run_without_presolve(highs);
+}
+
+}  // namespace zelk

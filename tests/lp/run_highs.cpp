@@ -1,0 +1,153 @@
+#include "engine/lp/run_highs.hpp"
+
+#include <doctest/doctest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+
+using namespace zelk;
+
+namespace {
+
+/// A model without rows; rows are added densely.
+struct SmallModel {
+  HighsLp lp;
+
+  SmallModel() { lp.a_matrix_.format_ = MatrixFormat::kRowwise; }
+
+  void column(double cost, double lower, double upper, HighsVarType type = HighsVarType::kContinuous) {
+    ++lp.num_col_;
+    lp.col_cost_.push_back(cost);
+    lp.col_lower_.push_back(lower);
+    lp.col_upper_.push_back(upper);
+    lp.integrality_.push_back(type);
+  }
+
+  void row(double lower, const std::vector<double>& coefficients, double upper) {
+    ++lp.num_row_;
+    lp.row_lower_.push_back(lower);
+    lp.row_upper_.push_back(upper);
+    for (std::size_t column = 0; column < coefficients.size(); ++column) {
+      if (coefficients[column] == 0.0) continue;
+      lp.a_matrix_.index_.push_back(static_cast<HighsInt>(column));
+      lp.a_matrix_.value_.push_back(coefficients[column]);
+    }
+    lp.a_matrix_.start_.push_back(static_cast<HighsInt>(lp.a_matrix_.index_.size()));
+  }
+};
+
+struct Answer {
+  HighsModelStatus status;
+  double objective;
+};
+
+Answer solve(const HighsLp& lp, int threads = 1) {
+  Highs highs;
+  highs.setOptionValue("output_flag", false);
+  highs.setOptionValue("threads", threads);
+  REQUIRE(highs.passModel(lp) == HighsStatus::kOk);
+  CHECK(run_highs(highs) == HighsStatus::kOk);
+  CHECK(highs.getOptions().presolve == kHighsChooseString);
+  CHECK_FALSE(highs.getOptions().solve_relaxation);
+  return {highs.getModelStatus(), highs.getInfo().objective_function_value};
+}
+
+constexpr double infinity = 1e20;
+
+/// The least cost over all values of the integer columns from `column` on; the continuous ones are left to the solver.
+double best_of_all(HighsLp& lp, HighsInt column) {
+  if (column == lp.num_col_) {
+    const Answer answer = solve(lp);
+    return answer.status == HighsModelStatus::kOptimal ? answer.objective : std::numeric_limits<double>::infinity();
+  }
+  if (lp.integrality_[column] == HighsVarType::kContinuous) return best_of_all(lp, column + 1);
+  const double lower = lp.col_lower_[column];
+  const double upper = lp.col_upper_[column];
+  lp.integrality_[column] = HighsVarType::kContinuous;
+  double best = std::numeric_limits<double>::infinity();
+  for (double value = std::ceil(lower); value <= upper; ++value) {
+    lp.col_lower_[column] = lp.col_upper_[column] = value;
+    best = std::min(best, best_of_all(lp, column + 1));
+  }
+  lp.col_lower_[column] = lower;
+  lp.col_upper_[column] = upper;
+  lp.integrality_[column] = HighsVarType::kInteger;
+  return best;
+}
+
+}  // namespace
+
+TEST_CASE("a unit whose start costs 5,000 stays off where a dearer one can serve the load") {
+  SmallModel model;
+  model.column(10, 0, infinity);
+  model.column(20, 0, infinity);
+  model.column(5000, 0, 1, HighsVarType::kInteger);
+  model.row(80, {1, 1, 0}, 80);
+  model.row(-infinity, {1, 0, -100}, 0);
+  const Answer answer = solve(model.lp);
+  CHECK(answer.status == HighsModelStatus::kOptimal);
+  CHECK(answer.objective == doctest::Approx(1600));
+}
+
+TEST_CASE("no combination of the integers beats the answer") {
+  std::mt19937 random(15);
+  const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
+  int solved = 0;
+  for (int attempt = 0; attempt < 400; ++attempt) {
+    CAPTURE(attempt);
+    SmallModel model;
+    const int columns = pick(2, 5);
+    for (int column = 0; column < columns; ++column) {
+      const bool is_integer = pick(0, 2) > 0;
+      const double fraction = is_integer ? 0.25 * pick(0, 1) : 0.0;
+      model.column(pick(-5, 5), pick(-2, 0) - fraction, pick(0, 2) + fraction,
+                   is_integer ? HighsVarType::kInteger : HighsVarType::kContinuous);
+    }
+    for (int row = pick(0, 4); row > 0; --row) {
+      std::vector<double> coefficients(columns);
+      for (double& coefficient : coefficients) coefficient = pick(-3, 3);
+      const double bound = pick(-4, 6);
+      const int sense = pick(0, 4);
+      model.row(sense <= 1 ? -infinity : bound, coefficients, sense >= 3 ? infinity : bound);
+    }
+    const double best = best_of_all(model.lp, 0);
+    const Answer answer = solve(model.lp);
+    if (std::isinf(best)) {
+      CHECK(answer.status == HighsModelStatus::kInfeasible);
+    } else {
+      REQUIRE(answer.status == HighsModelStatus::kOptimal);
+      CHECK(answer.objective == doctest::Approx(best).epsilon(1e-5));
+      ++solved;
+    }
+  }
+  CHECK(solved > 200);
+}
+
+TEST_CASE("integers that no row mentions take their best bound") {
+  SmallModel model;
+  model.column(-1, 0.5, 3.7, HighsVarType::kInteger);
+  model.row(-1, {0}, 1);
+  CHECK(solve(model.lp).objective == doctest::Approx(-3));
+  model.row(1, {0}, 2);
+  CHECK(solve(model.lp).status == HighsModelStatus::kInfeasible);
+}
+
+TEST_CASE("an unbounded model that presolve calls infeasible is unbounded") {
+  SmallModel model;
+  model.column(-3, -infinity, infinity);
+  model.column(3, -infinity, infinity);
+  model.column(4, -3, infinity);
+  model.row(-infinity, {1, 1, 2}, 3);
+  model.row(-3, {1, 1, 3}, infinity);
+  CHECK(solve(model.lp).status == HighsModelStatus::kUnbounded);
+  model.column(0, 0, 1);
+  model.row(2, {0, 0, 0, 1}, 3);
+  CHECK(solve(model.lp).status == HighsModelStatus::kInfeasible);
+}
+
+TEST_CASE("each run has its own number of threads") {
+  SmallModel model;
+  model.column(1, 2, 3);
+  for (const int threads : {1, 2, 0, 1}) CHECK(solve(model.lp, threads).objective == doctest::Approx(2));
+}
