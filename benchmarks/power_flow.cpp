@@ -50,11 +50,14 @@ int main(int argc, char** argv) {
   const PowerFlowOptions options;
   const NumericalCircuit nc = compile(*grid, logger);
   const AdmittanceMatrices admittances = nc.get_admittance_matrices();
-  PfBasicFormulation formulation(
-      nc.bus_data.Vbus,
-      {nc.get_power_injections_pu(), nc.get_current_injections_pu(), nc.get_admittance_injections_pu()}, nc,
-      admittances, nc.get_simulation_indices(), options);
-  const arma::vec f = formulation.compute_fx();
+  const IslandProblem problem{nc,
+                              admittances,
+                              nc.get_simulation_indices(),
+                              nc.get_power_injections_pu(),
+                              nc.get_current_injections_pu(),
+                              nc.get_admittance_injections_pu()};
+  PfBasicFormulation formulation(problem, nc.bus_data.Vbus);
+  const arma::vec f = formulation.compute_fx(formulation.get_x());
   const arma::sp_mat J = formulation.compute_J();
 
   const double one_solve = middle_time([&] { (void)solve(J, f); });

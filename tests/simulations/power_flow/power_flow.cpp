@@ -411,7 +411,7 @@ TEST_CASE("a continuous shunt reports what holds the voltage, up to its limit") 
   const auto at_limit = run(grid, limited);
   REQUIRE(at_limit.converged);
   CHECK(std::abs(at_limit.V[1]) < 0.995);
-  CHECK(at_limit.shunt_q[0] == doctest::Approx(-30.0).epsilon(0.01));
+  CHECK(at_limit.shunt_q[0] == doctest::Approx(-30.0 * std::norm(at_limit.V[1])));
 }
 
 TEST_CASE("an HVDC line carries its set point between islands") {

@@ -1,20 +1,85 @@
-// What the machines of a bus deliver together:
+// What the devices of a bus deliver together:
 //
-//     S_machines = S into branches, converters and HVDC lines + S of the loads + S of the fixed shunts
+//     S_devices = S into branches, converters and HVDC lines + S of the loads + losses of the shunts
 //
-// At a slack bus all machines take the same fraction of their ranges. Elsewhere the active power is the set point, and
-// the devices that hold a voltage, continuous shunts among them, share the reactive power that the others leave, by
-// their ranges as well. Nothing runs at a bus without voltage.
+// Where nothing is left free they deliver their set points. At a slack bus all machines take part: each starts from the
+// active power it is set to, and they share the rest by their ranges. The reactive power they share as a whole, all at
+// the same fraction of their ranges. So do, at a bus whose devices hold a voltage, the machines, continuous shunts and
+// HVDC lines that hold it; the others there keep their set points. Nothing runs at a bus without voltage.
 
 #include "engine/simulations/power_flow/injection_results.hpp"
 
 #include <algorithm>
+#include <cmath>
 
-#include "engine/simulations/power_flow/formulations/controls.hpp"
+#include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 
 namespace zelk {
 
 namespace {
+
+/// A device that takes its part of what its bus still has to deliver.
+struct Sharer {
+  arma::uword bus;
+  double start;  // its output before anything is shared
+  double range;  // by which it takes part
+  double idle;   // its output beside others without limits
+  double* output;
+};
+
+Sharer between(double lower, double upper, arma::uword bus, double* output) {
+  return {bus, lower, upper - lower, std::max(lower, std::min(upper, 0.0)), output};
+}
+
+/// Shares each bus's total. Devices without limits take all of it, evenly; where nobody has a range all take part
+/// evenly.
+void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
+  constexpr double unlimited = 1e9;
+  constexpr double no_range = 1e-12;
+  const auto has_limits = [](const Sharer& sharer) { return std::abs(sharer.range) < unlimited; };
+  struct Sums {
+    int sharers = 0;
+    int without_limits = 0;
+    double start = 0.0;
+    double idle = 0.0;
+    double range = 0.0;
+  };
+  std::vector<Sums> sums(total.n_elem);
+  for (const Sharer& sharer : sharers) {
+    Sums& bus = sums[sharer.bus];
+    ++bus.sharers;
+    if (has_limits(sharer)) {
+      bus.start += sharer.start;
+      bus.idle += sharer.idle;
+      bus.range += sharer.range;
+    } else {
+      ++bus.without_limits;
+    }
+  }
+  for (const Sharer& sharer : sharers) {
+    const Sums& bus = sums[sharer.bus];
+    if (bus.without_limits > 0) {
+      *sharer.output = has_limits(sharer) ? sharer.idle : (total[sharer.bus] - bus.idle) / bus.without_limits;
+    } else {
+      const double part = bus.range > no_range ? sharer.range / bus.range : 1.0 / bus.sharers;
+      *sharer.output = sharer.start + part * (total[sharer.bus] - bus.start);
+    }
+  }
+}
+
+/// The buses while their devices are gone through.
+struct Buses {
+  const std::vector<BusMode>& types;
+  arma::vec Vm;
+  arma::cx_vec missing;  // MVA that the devices have to deliver beside those with a fixed output
+  std::vector<Sharer> active;
+  std::vector<Sharer> reactive;
+
+  bool are_live(arma::sword bus) const { return bus >= 0 && Vm(static_cast<arma::uword>(bus)) > 0.0; }
+  bool is_slack(arma::uword bus) const { return types[bus] == BusMode::Slack; }
+  /// The reactive power of the bus serves a voltage.
+  bool supports_voltage(arma::uword bus) const { return types[bus] == BusMode::PV || types[bus] == BusMode::P; }
+};
 
 template <typename Values>
 void add_at(arma::cx_vec& sums, const arma::ivec& buses, const Values& values) {
@@ -23,28 +88,9 @@ void add_at(arma::cx_vec& sums, const arma::ivec& buses, const Values& values) {
   }
 }
 
-/// Which devices of a family are under voltage, and which of them at a slack bus.
-struct Places {
-  Flags live;
-  Flags at_slack;
-
-  template <typename Devices>
-  Places(const Devices& devices, const arma::vec& Vm, const Flags& is_slack)
-      : live(devices.nelm), at_slack(devices.nelm) {
-    for (std::size_t i = 0; i < devices.nelm; ++i) {
-      if (!devices.active[i] || devices.bus_idx[i] < 0) continue;
-      const auto bus = static_cast<arma::uword>(devices.bus_idx[i]);
-      live[i] = Vm(bus) > 0.0;
-      at_slack[i] = live[i] && is_slack(bus);
-    }
-  }
-
-  /// Those elsewhere that hold a voltage.
-  Flags holders(const Flags& holds_voltage) const { return live % (1 - at_slack) % holds_voltage; }
-};
-
-arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_vec& fixed_shunts,
-                               const NumericPowerFlowResults& results) {
+/// Power that leaves each bus through branches, converters, HVDC lines and loads.
+arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFlowResults& results,
+                           const arma::vec& Vm) {
   arma::cx_vec S(circuit.bus_data.nbus, arma::fill::zeros);
   add_at(S, circuit.passive_branch_data.F, results.Sf);
   add_at(S, circuit.passive_branch_data.T, results.St);
@@ -52,116 +98,98 @@ arma::cx_vec power_of_machines(const NumericalCircuit& circuit, const arma::cx_v
   add_at(S, circuit.hvdc_data.T, results.St_hvdc);
   add_at(S, circuit.vsc_data.F, results.Pf_vsc);
   add_at(S, circuit.vsc_data.T, results.St_vsc);
-
-  // Loads draw S + Vm conj(I) + Vm² conj(Y), shunts Vm² conj(Y).
-  const arma::vec Vm = arma::abs(results.V);
-  const arma::vec Vm2 = arma::square(Vm);
-  arma::cx_vec bus_shunts(Vm.n_elem, arma::fill::zeros);
-  add_at(bus_shunts, circuit.shunt_data.bus_idx, fixed_shunts);
-  return S + circuit.load_data.get_injections_per_bus() +
-         Vm % arma::conj(circuit.load_data.get_current_injections_per_bus()) +
-         Vm2 % arma::conj(circuit.load_data.get_admittance_injections_per_bus()) + Vm2 % arma::conj(bus_shunts);
+  const LoadData& loads = circuit.load_data;
+  return S + loads.get_injections_per_bus() + Vm % arma::conj(loads.get_current_injections_per_bus()) +
+         arma::square(Vm) % arma::conj(loads.get_admittance_injections_per_bus());
 }
 
-/// Devices that take their parts of a quantity, active or reactive power.
-struct Sharers {
-  Flags take_part;
-  const arma::ivec& buses;
-  const arma::vec& lower;
-  const arma::vec& upper;
-  arma::vec& output;
-};
-
-/// Shares each bus's total among the devices that take part, every one at the same fraction of its range.
-void share_out(const arma::vec& total, const std::vector<Sharers>& families, bool within_limits) {
-  constexpr double no_range = 1e-12;
-  arma::vec lower(total.n_elem, arma::fill::zeros);
-  arma::vec range(total.n_elem, arma::fill::zeros);
-  const auto for_each_part = [&](auto&& f) {
-    for (const Sharers& family : families) {
-      for (std::size_t i = 0; i < family.take_part.n_elem; ++i) {
-        if (family.take_part[i]) f(family, i, static_cast<arma::uword>(family.buses[i]));
-      }
+/// The machines of one family. Only generators have a droop.
+void run_machines(const GeneratorData& machines, bool have_droop, const arma::vec& slack_per_installed_power,
+                  Buses& buses, arma::vec& p, arma::vec& q) {
+  p.zeros(machines.nelm);
+  q.zeros(machines.nelm);
+  for (std::size_t i = 0; i < machines.nelm; ++i) {
+    if (!machines.active[i] || !buses.are_live(machines.bus_idx[i])) continue;
+    const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
+    p[i] = machines.p[i] + slack_per_installed_power[bus] * machines.installed_p[i];
+    if (buses.is_slack(bus)) {
+      buses.active.push_back({bus, p[i], machines.pmax[i] - machines.pmin[i], p[i], &p[i]});
+      buses.reactive.push_back(between(machines.qmin[i], machines.qmax[i], bus, &q[i]));
+      continue;
     }
-  };
-  for_each_part([&](const Sharers& family, std::size_t i, arma::uword bus) {
-    lower(bus) += family.lower[i];
-    range(bus) += family.upper[i] - family.lower[i];
-  });
-  for_each_part([&](const Sharers& family, std::size_t i, arma::uword bus) {
-    double fraction = range(bus) > no_range ? (total(bus) - lower(bus)) / range(bus) : 0.0;
-    if (within_limits) fraction = std::clamp(fraction, 0.0, 1.0);
-    family.output[i] = family.lower[i] + fraction * (family.upper[i] - family.lower[i]);
-  });
+    buses.missing[bus] -= p[i];
+    if (machines.controllable[i] && buses.supports_voltage(bus)) {
+      buses.reactive.push_back(between(machines.qmin[i], machines.qmax[i], bus, &q[i]));
+      continue;
+    }
+    q[i] = have_droop && machines.control_mode[i] == GeneratorControlMode::QVDroop
+               ? droop_reactive_power(machines.v[i] - buses.Vm[bus], machines.k_droop[i], machines.dead_band[i],
+                                      machines.qmin[i], machines.qmax[i])
+               : machines.q[i];
+    buses.missing[bus] -= std::complex(0.0, q[i]);
+  }
 }
 
-Flags in_voltage_mode(const GeneratorData& g) {
-  Flags mode(g.nelm);
-  for (std::size_t i = 0; i < g.nelm; ++i) mode[i] = g.control_mode[i] == GeneratorControlMode::V;
-  return mode;
+/// The converter stations of HVDC lines hold voltages like machines: `q` is what each delivers to its bus.
+void run_stations(const HvdcData& lines, const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax,
+                  Buses& buses, arma::vec& q) {
+  q.zeros(lines.nelm);
+  for (std::size_t i = 0; i < lines.nelm; ++i) {
+    if (!lines.active[i] || !buses.are_live(ends[i])) continue;
+    const auto bus = static_cast<arma::uword>(ends[i]);
+    if (buses.supports_voltage(bus)) buses.reactive.push_back(between(qmin[i], qmax[i], bus, &q[i]));
+  }
 }
 
-/// The reactive power of the machines that hold no voltage.
-arma::vec reactive_set_points(const GeneratorData& g, const Places& places, const arma::vec& Vm) {
-  arma::vec q(g.nelm, arma::fill::zeros);
-  for (std::size_t i = 0; i < g.nelm; ++i) {
-    if (!places.live[i] || g.control_mode[i] == GeneratorControlMode::V) continue;
-    const double error = g.v[i] - Vm(static_cast<arma::uword>(g.bus_idx[i]));
-    q[i] = g.control_mode[i] == GeneratorControlMode::QVDroop
-               ? droop_reactive_power(error, g.k_droop[i], g.dead_band[i], g.qmin[i], g.qmax[i])
-               : g.q[i];
+/// The reactive power of each shunt. Continuous shunts never leave their ranges; the others make up for it.
+arma::vec run_shunts(const ShuntData& shunts, const arma::cx_vec& Y, Buses& buses) {
+  arma::vec q(shunts.nelm, arma::fill::zeros);
+  std::vector<Sharer> continuous;
+  for (std::size_t i = 0; i < shunts.nelm; ++i) {
+    if (!shunts.active[i] || !buses.are_live(shunts.bus_idx[i])) continue;
+    const auto bus = static_cast<arma::uword>(shunts.bus_idx[i]);
+    const double Vm2 = buses.Vm[bus] * buses.Vm[bus];
+    buses.missing[bus] += Vm2 * Y[i].real();
+    if (shunts.controllable[i] && buses.supports_voltage(bus)) {
+      continuous.push_back(between(Vm2 * shunts.qmin[i], Vm2 * shunts.qmax[i], bus, &q[i]));
+    } else {
+      q[i] = Vm2 * Y[i].imag();
+      buses.missing[bus] -= std::complex(0.0, q[i]);
+    }
+  }
+  if (continuous.empty()) return q;
+  std::vector<Sharer> all = buses.reactive;
+  all.insert(all.end(), continuous.begin(), continuous.end());
+  share_out(arma::imag(buses.missing), all);
+  for (const Sharer& shunt : continuous) {
+    *shunt.output = std::max(shunt.start, std::min(shunt.start + shunt.range, *shunt.output));
+    buses.missing[shunt.bus] -= std::complex(0.0, *shunt.output);
   }
   return q;
 }
 
 }  // namespace
 
-void compute_injection_results(const NumericalCircuit& circuit, const std::vector<arma::uword>& vd,
-                               const arma::cx_vec& shunt_Y, NumericPowerFlowResults& results) {
-  const GeneratorData& generators = circuit.generator_data;
-  const BatteryData& batteries = circuit.battery_data;
-  const ShuntData& shunts = circuit.shunt_data;
+void compute_injection_results(const NumericalCircuit& circuit, const SolvedControls& controls,
+                               NumericPowerFlowResults& results) {
+  const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
-  Flags is_slack(circuit.bus_data.nbus);
-  for (const auto bus : vd) is_slack(bus) = 1;
-  const Places at_generators(generators, Vm, is_slack);
-  const Places at_batteries(batteries, Vm, is_slack);
-  const Places at_shunts(shunts, Vm, is_slack);
+  Buses buses{.types = controls.types, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
+  run_machines(circuit.generator_data, true, controls.slack_per_installed_power, buses, results.gen_p, results.gen_q);
+  run_machines(circuit.battery_data, false, controls.slack_per_installed_power, buses, results.battery_p,
+               results.battery_q);
+  arma::vec q_from;
+  arma::vec q_to;
+  run_stations(lines, lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
+  run_stations(lines, lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
+  const arma::vec shunt_q = run_shunts(circuit.shunt_data, controls.shunt_Y, buses);
 
-  results.gen_p = generators.p % at_generators.live;
-  results.battery_p = batteries.p % at_batteries.live;
-  results.gen_q = reactive_set_points(generators, at_generators, Vm);
-  results.battery_q = reactive_set_points(batteries, at_batteries, Vm);
-
-  const Flags compensators = at_shunts.holders(shunts.controllable);
-  const arma::cx_vec fixed_shunts = mask_by_active(shunt_Y, at_shunts.live - compensators);
-  const arma::cx_vec S = power_of_machines(circuit, fixed_shunts, results);
-  arma::vec shunt_q(shunts.nelm, arma::fill::zeros);
-  for (std::size_t i = 0; i < shunts.nelm; ++i) {
-    if (fixed_shunts[i] != 0.0) {
-      const double V = Vm(static_cast<arma::uword>(shunts.bus_idx[i]));
-      shunt_q[i] = V * V * fixed_shunts[i].imag();
-    }
-  }
-
-  arma::cx_vec fixed(S.n_elem, arma::fill::zeros);
-  add_at(fixed, generators.bus_idx, results.gen_q);
-  add_at(fixed, batteries.bus_idx, results.battery_q);
-  const auto reactive = [&](Flags of_generators, Flags of_batteries) {
-    return std::vector<Sharers>{
-        {std::move(of_generators), generators.bus_idx, generators.qmin, generators.qmax, results.gen_q},
-        {std::move(of_batteries), batteries.bus_idx, batteries.qmin, batteries.qmax, results.battery_q}};
-  };
-  std::vector<Sharers> holders =
-      reactive(at_generators.holders(in_voltage_mode(generators)), at_batteries.holders(in_voltage_mode(batteries)));
-  holders.push_back({compensators, shunts.bus_idx, shunts.qmin, shunts.qmax, shunt_q});
-  share_out(arma::imag(S) - arma::real(fixed), holders, true);
-  share_out(arma::imag(S), reactive(at_generators.at_slack, at_batteries.at_slack), false);
-  share_out(arma::real(S),
-            {{at_generators.at_slack, generators.bus_idx, generators.pmin, generators.pmax, results.gen_p},
-             {at_batteries.at_slack, batteries.bus_idx, batteries.pmin, batteries.pmax, results.battery_p}},
-            false);
+  share_out(arma::real(buses.missing), buses.active);
+  share_out(arma::imag(buses.missing), buses.reactive);
   results.shunt_q = -shunt_q;
+  results.Sf_hvdc.set_imag(-q_from);
+  results.St_hvdc.set_imag(-q_to);
+  results.losses_hvdc = results.Sf_hvdc + results.St_hvdc;
 }
 
 }  // namespace zelk

@@ -5,10 +5,16 @@
 
 namespace zelk {
 
-/// Works out what every generator, battery and shunt delivers at the solved state. `vd` are the slack buses of all
-/// islands, those chosen for want of a marked one included; `shunt_Y` are the shunts' admittances, in MVA at 1 per unit
-/// of voltage, as the solvers left them.
-void compute_injection_results(const NumericalCircuit& circuit, const std::vector<arma::uword>& vd,
-                               const arma::cx_vec& shunt_Y, NumericPowerFlowResults& results);
+/// How the islands of a circuit were solved, as far as the outputs of its devices depend on it.
+struct SolvedControls {
+  std::vector<BusMode> types;           // with the slack buses chosen for want of a marked one
+  arma::cx_vec shunt_Y;                 // MVA at 1 per unit of voltage, as the controls left the shunts
+  arma::vec slack_per_installed_power;  // at each bus: MW beside the set points, per MW installed
+};
+
+/// Works out what every generator, battery, shunt and end of an HVDC line delivers at the solved state. At every bus
+/// they balance with its loads and branches; what a bus without units cannot balance it feeds itself.
+void compute_injection_results(const NumericalCircuit& circuit, const SolvedControls& controls,
+                               NumericPowerFlowResults& results);
 
 }  // namespace zelk

@@ -57,8 +57,9 @@ class NumericPowerFlowResults {
   arma::vec battery_q;
   arma::vec shunt_q;
 
-  /// Admittance that a solver's steps have added to each shunt, per unit; empty when it switched none.
-  arma::cx_vec switched_shunts;
+  // What the controls of an island leave for the outputs of its devices.
+  arma::cx_vec switched_shunts;            // admittance that steps have added to each shunt, per unit
+  double slack_per_installed_power = 0.0;  // MW that machines deliver beside their set points, per MW installed
 
   double norm_f = 0.0;  // largest mismatch, per unit
   bool converged = false;

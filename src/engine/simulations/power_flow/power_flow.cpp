@@ -31,10 +31,42 @@ arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sb
 }
 
 /// What the HVDC lines do whose two ends are in service.
-HvdcInjections hvdc_injections(const NumericalCircuit& nc) {
-  HvdcData lines = nc.hvdc_data;
-  lines.active = nc.get_joining_elements(lines);
-  return compute_hvdc_injections(lines, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
+struct Links {
+  HvdcInjections injections;
+  LinkEnds ends;
+
+  explicit Links(const NumericalCircuit& nc)
+      : ends{arma::zeros(nc.bus_data.nbus), arma::zeros(nc.bus_data.nbus), arma::zeros(nc.bus_data.nbus)} {
+    HvdcData lines = nc.hvdc_data;
+    lines.active = nc.get_joining_elements(lines);
+    injections = compute_hvdc_injections(lines, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
+    ends.P = injections.Pbus;
+    for (std::size_t k = 0; k < lines.nelm; ++k) {
+      if (!lines.active[k]) continue;
+      ends.Qmin(lines.F[k]) += lines.Qmin_f[k] / nc.Sbase;
+      ends.Qmax(lines.F[k]) += lines.Qmax_f[k] / nc.Sbase;
+      ends.Qmin(lines.T[k]) += lines.Qmin_t[k] / nc.Sbase;
+      ends.Qmax(lines.T[k]) += lines.Qmax_t[k] / nc.Sbase;
+    }
+  }
+
+  LinkEnds at(const arma::uvec& buses) const { return {ends.P(buses), ends.Qmin(buses), ends.Qmax(buses)}; }
+
+  void write_to(NumericPowerFlowResults& results, const NumericalCircuit& nc) const {
+    constexpr double no_rating = 1e-9;
+    // A line carries power out of its bus and into the other one, wherever the islands end.
+    results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pf * nc.Sbase);
+    results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pt * nc.Sbase);
+    results.loading_hvdc = arma::real(results.Sf_hvdc) / (nc.hvdc_data.rates + no_rating);
+  }
+};
+
+/// What leaves a bus through lines is part of its power, as what leaves through branches.
+void add_link_powers(const HvdcData& lines, NumericPowerFlowResults& results) {
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    if (lines.F[k] >= 0) results.Scalc(lines.F[k]) += results.Sf_hvdc[k];
+    if (lines.T[k] >= 0) results.Scalc(lines.T[k]) += results.St_hvdc[k];
+  }
 }
 
 void mark_unsolved(NumericPowerFlowResults& results) {
@@ -46,7 +78,7 @@ void mark_unsolved(NumericPowerFlowResults& results) {
 
 /// An island with nothing to solve: dead without a source, at its set voltages when all its buses are slack buses.
 NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const arma::cx_vec& V0) {
-  NumericPowerFlowResults results = problem.empty_results();
+  NumericPowerFlowResults results = empty_results(problem.circuit);
   if (!problem.indices.vd.is_empty()) {
     finish_power_flow_results(results, problem.circuit, problem.admittances, V0);
   }
@@ -57,50 +89,48 @@ NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const
 
 struct SolvedCircuit {
   NumericPowerFlowResults results;
-  std::vector<arma::uword> vd;  // the slack buses of all islands
-  arma::cx_vec shunt_Y;         // MVA at 1 per unit of voltage, as the solvers left the shunts
+  SolvedControls controls;
 };
 
 SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
-  SolvedCircuit solved{
-      {nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm}, {}, nc.shunt_data.Y};
-  const HvdcInjections hvdc = hvdc_injections(nc);
-
+  SolvedCircuit solved{{nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm},
+                       {.types = nc.bus_data.bus_types,
+                        .shunt_Y = nc.shunt_data.Y,
+                        .slack_per_installed_power = arma::zeros(nc.bus_data.nbus)}};
+  const Links links(nc);
+  bool has_source = false;
   for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const SimulationIndices indices(arma::real(S), island.bus_data.bus_types);
-    S += arma::conv_to<arma::cx_vec>::from(hvdc.Pbus(buses));
+    const LinkEnds link_ends = links.at(buses);
+    S += arma::conv_to<arma::cx_vec>::from(link_ends.P);
     const AdmittanceMatrices admittances = island.get_admittance_matrices();
     const IslandProblem problem{island,
                                 admittances,
                                 indices,
-                                options,
                                 std::move(S),
                                 island.get_current_injections_pu(),
                                 island.get_admittance_injections_pu()};
     const bool is_solvable = !indices.vd.is_empty() && !indices.no_slack.is_empty();
     if (!is_solvable) logger.add_error("Not solving power flow because there is no slack bus");
     const arma::cx_vec island_V0 = V0.elem(buses);
-    const NumericPowerFlowResults part = is_solvable ? limited_features_power_flow(problem, island_V0, logger)
-                                                     : solved_by_definition(problem, island_V0);
+    const NumericPowerFlowResults part =
+        is_solvable ? limited_features_power_flow(problem, link_ends, options, island_V0, logger)
+                    : solved_by_definition(problem, island_V0);
     solved.results.apply_from_island(part, buses, island.passive_branch_data.original_idx,
                                      island.hvdc_data.original_idx, island.vsc_data.original_idx);
     if (!part.switched_shunts.is_empty()) {
-      solved.shunt_Y.elem(island.shunt_data.original_idx) += part.switched_shunts * nc.Sbase;
+      solved.controls.shunt_Y.elem(island.shunt_data.original_idx) += part.switched_shunts * nc.Sbase;
     }
-    for (const auto bus : indices.vd) solved.vd.push_back(buses(bus));
+    solved.controls.slack_per_installed_power.elem(buses).fill(part.slack_per_installed_power);
+    for (std::size_t i = 0; i < buses.n_elem; ++i) solved.controls.types[buses[i]] = indices.types[i];
+    has_source = has_source || !indices.vd.is_empty();
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
-  if (solved.vd.empty()) mark_unsolved(solved.results);
-
-  constexpr double no_rating = 1e-9;
-  // A line carries power out of its bus and into the other one, wherever the islands end.
-  solved.results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pf * nc.Sbase);
-  solved.results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-hvdc.Pt * nc.Sbase);
-  solved.results.losses_hvdc = arma::conv_to<arma::cx_vec>::from(hvdc.losses * nc.Sbase);
-  solved.results.loading_hvdc = arma::real(solved.results.Sf_hvdc) / (nc.hvdc_data.rates + no_rating);
+  if (!has_source) mark_unsolved(solved.results);
+  links.write_to(solved.results, nc);
   return solved;
 }
 
@@ -124,10 +154,11 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     V0 = solve_islands(nc, linear, V0, S, logger).results.V;
   }
 
-  auto [results, vd, shunt_Y] = solve_islands(nc, options, V0, S, logger);
+  auto [results, controls] = solve_islands(nc, options, V0, S, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc)) mark_unsolved(results);
-  compute_injection_results(nc, vd, shunt_Y, results);
+  compute_injection_results(nc, controls, results);
+  add_link_powers(nc.hvdc_data, results);
   if (nc.branches_reduced) {
     for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {
       results.V[i] = results.V[static_cast<std::size_t>(nc.bus_map[i])];

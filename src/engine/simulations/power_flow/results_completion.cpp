@@ -24,4 +24,20 @@ void finish_power_flow_results(NumericPowerFlowResults& results, const Numerical
   results.loading = results.Sf / (circuit.passive_branch_data.rates + no_rating);
 }
 
+void finish_dc_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
+                       const AdmittanceMatrices& admittances, const arma::cx_vec& V, const arma::vec& Pf) {
+  constexpr double no_rating = 1e-20;
+  results.V = V;
+  results.Sf = arma::conv_to<arma::cx_vec>::from(Pf * circuit.Sbase);
+  results.St = -results.Sf;
+  results.If = results.Sf / (V(admittances.F) * circuit.Sbase);
+  results.It = -results.If;
+  results.loading = results.Sf / (circuit.passive_branch_data.rates + no_rating);
+  results.Scalc.zeros();
+  for (std::size_t k = 0; k < Pf.n_elem; ++k) {
+    results.Scalc(admittances.F(k)) += results.Sf[k];
+    results.Scalc(admittances.T(k)) += results.St[k];
+  }
+}
+
 }  // namespace zelk

@@ -9,4 +9,8 @@ namespace zelk {
 void finish_power_flow_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
                                const AdmittanceMatrices& admittances, const arma::cx_vec& V);
 
+/// The same for the DC power flow, whose branches carry the active powers `Pf` (per unit) without losses.
+void finish_dc_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
+                       const AdmittanceMatrices& admittances, const arma::cx_vec& V, const arma::vec& Pf);
+
 }  // namespace zelk

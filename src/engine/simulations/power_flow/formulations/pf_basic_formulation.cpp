@@ -1,105 +1,60 @@
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/formulations/power_derivatives.hpp"
-#include "engine/simulations/power_flow/results_completion.hpp"
 
 namespace zelk {
 
-PfBasicFormulation::PfBasicFormulation(arma::cx_vec V0, Injections injections, const NumericalCircuit& circuit,
-                                       const AdmittanceMatrices& admittances, SimulationIndices indices,
-                                       const PowerFlowOptions& options)
-    : PfFormulationTemplate(std::move(V0), options),
-      circuit_(circuit),
-      admittances_(admittances),
-      indices_(std::move(indices)),
-      S0_(std::move(injections.S0)),
-      I0_(std::move(injections.I0)),
-      Y0_(std::move(injections.Y0)),
-      depends_on_voltage_(arma::any(I0_) || arma::any(Y0_)),
-      shunt_control_(circuit),
-      generator_control_(S0_, circuit) {
-  if (options.control_q) limits_ = bus_reactive_limits(circuit, S0_);
-  choose_unknowns();
+PfBasicFormulation::PfBasicFormulation(const IslandProblem& problem, const arma::cx_vec& V0) : problem_(problem) {
+  restart(V0);
+}
+
+void PfBasicFormulation::restart(const arma::cx_vec& V0) {
+  V_ = V0;
+  Vm_ = arma::abs(V0);
+  Va_ = arma::arg(V0);
+  depends_on_voltage_ = arma::any(problem_.I) || arma::any(problem_.Y);
+  if (types_ != problem_.indices.types) choose_unknowns();
 }
 
 void PfBasicFormulation::choose_unknowns() {
-  idx_dVa_ = arma::join_cols(indices_.pv, indices_.pq, indices_.pqv, indices_.p);
-  idx_dVm_ = arma::join_cols(indices_.pq, indices_.p);
-  idx_dQ_ = arma::join_cols(indices_.pq, indices_.pqv);
+  const SimulationIndices& buses = problem_.indices;
+  idx_dVa_ = arma::join_cols(buses.pv, buses.pq, buses.pqv, buses.p);
+  idx_dVm_ = arma::join_cols(buses.pq, buses.p);
+  idx_dQ_ = arma::join_cols(buses.pq, buses.pqv);
+  types_ = buses.types;
   J_source_.clear();
 }
 
-void PfBasicFormulation::set_x(const arma::vec& x) {
+void PfBasicFormulation::take(const arma::vec& x, arma::vec& Va, arma::vec& Vm) const {
   Va(idx_dVa_) = x.head(idx_dVa_.n_elem);
   Vm(idx_dVm_) = x.tail(idx_dVm_.n_elem);
 }
 
-arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va(idx_dVa_), Vm(idx_dVm_)); }
+arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va_(idx_dVa_), Vm_(idx_dVm_)); }
 
-arma::cx_vec PfBasicFormulation::specified_power(const arma::vec& at_Vm) const {
-  return depends_on_voltage_ ? injections_at(S0_, I0_, Y0_, at_Vm) : S0_;
+void PfBasicFormulation::set_x(const arma::vec& x) {
+  take(x, Va_, Vm_);
+  V_ = polar_voltage(Vm_, Va_);
 }
 
-double PfBasicFormulation::error_at_x(const arma::vec& x) const {
-  arma::vec trial_Va = Va;
-  arma::vec trial_Vm = Vm;
-  trial_Va(idx_dVa_) = x.head(idx_dVa_.n_elem);
-  trial_Vm(idx_dVm_) = x.tail(idx_dVm_.n_elem);
-  const arma::cx_vec power = compute_power(admittances().Ybus, polar_voltage(trial_Vm, trial_Va));
-  return infinity_norm(compute_mismatch(power, specified_power(trial_Vm), idx_dVa_, idx_dQ_));
-}
-
-arma::vec PfBasicFormulation::compute_fx() {
-  Scalc = compute_power(admittances().Ybus, V);
-  fx = compute_mismatch(Scalc, specified_power(Vm), idx_dVa_, idx_dQ_);
-  return fx;
-}
-
-PfFormulationTemplate::Update PfBasicFormulation::update_x(const arma::vec& x, double control_tolerance) {
-  set_x(x);
-  V = polar_voltage(Vm, Va);
-  error = infinity_norm(compute_fx());
-  arma::vec unknowns = x;
-  if (error < 100.0 * control_tolerance && error < options.controls_start_tolerance && run_controls()) {
-    unknowns = get_x();
-    error = infinity_norm(compute_fx());
-  }
-  converged = error < options.tolerance;
-  return {fx, std::move(unknowns), converged, error};
-}
-
-bool PfBasicFormulation::run_controls() {
-  bool changed = false;
-  if (limits_ && !indices_.pv.is_empty()) {
-    // The limits speak of constant powers; what depends on the voltage is taken off the calculated power.
-    const arma::cx_vec constant_part = depends_on_voltage_ ? Scalc - (specified_power(Vm) - S0_) : Scalc;
-    if (apply_q_limits(indices_, constant_part, S0_, limits_->Qmin, limits_->Qmax)) {
-      generator_control_.q_base = arma::imag(S0_);
-      choose_unknowns();
-      changed = true;
-    }
-  }
-  if (!shunt_control_.is_empty()) {
-    if (!stepped_admittances_) stepped_admittances_ = admittances_;
-    changed = update_controlled_shunts(shunt_control_, Vm, *stepped_admittances_) || changed;
-  }
-  changed = generator_control_.apply_q_droop_control(S0_, Vm) || changed;
-  // Once: each further run would hand out the slack's whole power again.
-  if (options.distributed_slack && !slack_is_distributed_) {
-    slack_is_distributed_ = distribute_slack_power(Scalc, S0_, indices_.vd, circuit_.bus_data.installed_power);
-    changed = changed || slack_is_distributed_;
-  }
-  return changed;
+arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
+  arma::vec Va = Va_;
+  arma::vec Vm = Vm_;
+  take(x, Va, Vm);
+  const arma::cx_vec Scalc = compute_power(problem_.admittances.Ybus, polar_voltage(Vm, Va));
+  return depends_on_voltage_
+             ? compute_mismatch(Scalc, injections_at(problem_.S, problem_.I, problem_.Y, Vm), idx_dVa_, idx_dQ_)
+             : compute_mismatch(Scalc, problem_.S, idx_dVa_, idx_dQ_);
 }
 
 // The derivatives of the bus powers have the pattern of Ybus. An entry of J is the real part (P rows) or the imaginary
 // part (Q rows) of one of them, so that J is found once as a list of numbers to pick, and an iteration only picks.
 void PfBasicFormulation::find_jacobian_pattern() {
-  const arma::sp_cx_mat& Ybus = admittances().Ybus;
+  const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
+  const std::size_t n_unknowns = idx_dVa_.n_elem + idx_dVm_.n_elem;
   constexpr std::int64_t none = -1;
   std::vector<std::int64_t> p_row(Ybus.n_rows, none);
   std::vector<std::int64_t> q_row(Ybus.n_rows, none);
@@ -112,7 +67,7 @@ void PfBasicFormulation::find_jacobian_pattern() {
   };
   std::vector<Entry> column;
   std::vector<arma::uword> rows;
-  arma::uvec column_ends(n_unknowns() + 1, arma::fill::zeros);
+  arma::uvec column_ends(n_unknowns + 1, arma::fill::zeros);
   rows.reserve(4 * Ybus.n_nonzero);
   J_source_.reserve(4 * Ybus.n_nonzero);
   std::size_t j = 0;
@@ -136,15 +91,23 @@ void PfBasicFormulation::find_jacobian_pattern() {
   add_columns(idx_dVa_, 0);
   add_columns(idx_dVm_, 2 * Ybus.n_nonzero);
   J_ = arma::sp_mat(arma::uvec(rows), column_ends, arma::vec(rows.size(), arma::fill::zeros),
-                    idx_dVa_.n_elem + idx_dQ_.n_elem, n_unknowns(), false);
+                    idx_dVa_.n_elem + idx_dQ_.n_elem, n_unknowns, false);
+}
+
+// Constant currents and admittances grow with the voltage: dSbus / dVm = conj(I) + 2 conj(Y) Vm.
+void PfBasicFormulation::add_injection_derivatives(arma::cx_vec& dS_dVm) const {
+  for (std::size_t i = 0; i < Vm_.n_elem; ++i) {
+    if (problem_.I[i] == 0.0 && problem_.Y[i] == 0.0) continue;
+    const arma::uword entry = find_entry(problem_.admittances.Ybus, i, i);
+    if (entry != no_position) dS_dVm[entry] -= std::conj(problem_.I[i] + 2.0 * problem_.Y[i] * Vm_[i]);
+  }
 }
 
 const arma::sp_mat& PfBasicFormulation::compute_J() {
-  const arma::sp_cx_mat& Ybus = admittances().Ybus;
-  if (options.verbose >= 2) arma::cx_mat(Ybus).print("Ybus:");
   if (J_source_.empty()) find_jacobian_pattern();
 
-  const auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(Ybus, V, Vm);
+  auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances.Ybus, V_, Vm_);
+  if (depends_on_voltage_) add_injection_derivatives(dS_dVm);
   const auto* by_angle = reinterpret_cast<const double*>(dS_dVa.memptr());
   const auto* by_magnitude = reinterpret_cast<const double*>(dS_dVm.memptr());
   const std::size_t angles = 2 * dS_dVa.n_elem;
@@ -154,20 +117,6 @@ const arma::sp_mat& PfBasicFormulation::compute_J() {
     values[k] = source < angles ? by_angle[source] : by_magnitude[source - angles];
   }
   return J_;
-}
-
-NumericPowerFlowResults PfBasicFormulation::make_results(std::int64_t iterations, double elapsed) const {
-  NumericPowerFlowResults results(circuit_.bus_data.nbus, circuit_.passive_branch_data.nelm, circuit_.hvdc_data.nelm,
-                                  circuit_.vsc_data.nelm);
-  results.tap_module = circuit_.active_branch_data.tap_module;
-  results.tap_angle = circuit_.active_branch_data.tap_angle;
-  finish_power_flow_results(results, circuit_, admittances(), V);
-  if (stepped_admittances_) results.switched_shunts = shunt_control_.switched();
-  results.norm_f = error;
-  results.converged = converged;
-  results.iterations = iterations;
-  results.elapsed = elapsed;
-  return results;
 }
 
 namespace {

@@ -15,33 +15,6 @@ void print_named(const arma::vec& values, const std::vector<std::string>& names,
 
 }  // namespace
 
-PfFormulationTemplate::PfFormulationTemplate(arma::cx_vec V0, const PowerFlowOptions& options)
-    : V(std::move(V0)), Vm(arma::abs(V)), Va(arma::arg(V)), Scalc(V.n_elem, arma::fill::zeros), options(options) {}
-
-void PfFormulationTemplate::set_x(const arma::vec& /*x*/) {}
-
-arma::vec PfFormulationTemplate::get_x() const { return {}; }
-
-std::size_t PfFormulationTemplate::n_unknowns() const { return 0; }
-
-double PfFormulationTemplate::error_at_x(const arma::vec& /*x*/) const { return 1e20; }
-
-PfFormulationTemplate::Update PfFormulationTemplate::update_x(const arma::vec& /*x*/, double /*control_tolerance*/) {
-  return {fx, get_x(), converged, error};
-}
-
-arma::vec PfFormulationTemplate::compute_fx() { return fx; }
-
-const arma::sp_mat& PfFormulationTemplate::compute_J() { return empty_; }
-
-NumericPowerFlowResults PfFormulationTemplate::make_results(std::int64_t /*iterations*/, double /*elapsed*/) const {
-  return {0, 0, 0, 0};
-}
-
-std::vector<std::string> PfFormulationTemplate::x_names() const { return {}; }
-
-std::vector<std::string> PfFormulationTemplate::fx_names() const { return {}; }
-
 void PfFormulationTemplate::print_x(const arma::vec& x, const std::string& title) const {
   print_named(x, x_names(), title);
 }

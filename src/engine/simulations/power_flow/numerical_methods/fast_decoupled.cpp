@@ -3,12 +3,11 @@
 //     B'  dVa = Re(dS)   and   Va <- Va - dVa     at every bus but the slack
 //     B'' dVm = Im(dS)   and   Vm <- Vm - dVm     rows where Q is specified, columns where Vm is free
 //
-// B' and B'' are constant: they are factorised once, and again only when a machine gives up its voltage.
+// B' and B'' are constant and factorised once. Where reactive power depends on the voltage, Q = q0 + q1 Vm + q2 Vm²,
+// the diagonal of B'' holds q0 - q2 beside the susceptance.
 
-#include "engine/simulations/power_flow/formulations/controls.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
-#include "engine/simulations/power_flow/results_completion.hpp"
 #include "utils/sparse_lu.hpp"
 #include "utils/sparse_selection.hpp"
 
@@ -16,102 +15,64 @@ namespace zelk {
 
 namespace {
 
-/// The two constant systems and the buses that they are about.
-class DecoupledSystems {
- public:
-  arma::uvec p_buses;
-  arma::uvec q_rows;
-  arma::uvec q_columns;
-  SparseLu<double> B1;
-  SparseLu<double> B2;
-
-  bool factorise(const FastDecoupledAdmittanceMatrices& B, const SimulationIndices& indices) {
-    p_buses = arma::join_cols(indices.pv, indices.pq, indices.p, indices.pqv);
-    q_rows = arma::join_cols(indices.pq, indices.pqv);
-    q_columns = arma::join_cols(indices.pq, indices.p);
-    return B1.factorise(sp_submatrix(B.B1, p_buses, p_buses)) &&
-           (q_rows.is_empty() || B2.factorise(sp_submatrix(B.B2, q_rows, q_columns)));
+arma::sp_mat magnitude_matrix(const IslandProblem& problem, arma::sp_mat B2) {
+  for (std::size_t k = 0; k < problem.S.n_elem; ++k) {
+    if (problem.I[k] == 0.0 && problem.Y[k] == 0.0) continue;
+    B2(k, k) += problem.S[k].imag() + problem.Y[k].imag();
   }
-};
+  return B2;
+}
 
 }  // namespace
 
-NumericPowerFlowResults solve_fast_decoupled(const IslandProblem& problem, const arma::cx_vec& V0, Logger& logger) {
-  constexpr double controls_start = 0.01;
-  const PowerFlowOptions& options = problem.options;
-  const arma::sp_cx_mat& Ybus = problem.admittances.Ybus;
-  NumericPowerFlowResults results = problem.empty_results();
-  results.tic();
+SolverOutcome solve_fast_decoupled(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
+                                   Logger& logger) {
+  const SimulationIndices& buses = problem.indices;
+  const arma::uvec p_buses = arma::join_cols(buses.pv, buses.pq, buses.p, buses.pqv);
+  const arma::uvec q_rows = arma::join_cols(buses.pq, buses.pqv);
+  const arma::uvec q_columns = arma::join_cols(buses.pq, buses.p);
 
-  SimulationIndices indices = problem.indices;
-  const FastDecoupledAdmittanceMatrices B = problem.circuit.get_fast_decoupled_admittances();
-  std::optional<ReactiveLimits> limits;
-  if (options.control_q) limits = bus_reactive_limits(problem.circuit, problem.S);
-
-  arma::cx_vec S = problem.S;
-  arma::cx_vec V = V0;
   arma::vec Vm = arma::abs(V);
   arma::vec Va = arma::arg(V);
-  std::int64_t iteration = 0;
-  const auto failure = [&](const char* message) {
-    logger.add_error(message);
-    results.V = V;
-    results.Scalc = S * problem.circuit.Sbase;
-    results.norm_f = 1e20;
-    results.iterations = iteration;
-    results.toc();
-    return results;
-  };
-
-  DecoupledSystems systems;
-  if (!systems.factorise(B, indices)) return failure("Failed fast-decoupled matrix factorization");
-
-  arma::cx_vec Sbus;
-  arma::cx_vec Scalc;
   arma::vec dP;
   arma::vec dQ;
+  SolverOutcome outcome;
   const auto evaluate = [&] {
     V = polar_voltage(Vm, Va);
-    Sbus = injections_at(S, problem.I, problem.Y, Vm);
-    Scalc = compute_power(Ybus, V);
-    const arma::cx_vec dS = (Scalc - Sbus) / Vm;
-    dP = arma::real(dS.elem(systems.p_buses));
-    dQ = arma::imag(dS.elem(systems.q_rows));
-    return infinity_norm(dP) < options.tolerance && infinity_norm(dQ) < options.tolerance;
+    const arma::cx_vec mismatch =
+        compute_power(problem.admittances.Ybus, V) - injections_at(problem.S, problem.I, problem.Y, Vm);
+    dP = arma::real(mismatch.elem(p_buses));
+    dQ = arma::imag(mismatch.elem(q_rows));
+    outcome.error = infinity_norm(arma::join_cols(dP, dQ));
+    outcome.converged = outcome.error <= settings.tolerance;
+  };
+  const auto give_up = [&](const char* message) {
+    logger.add_error(message);
+    return outcome;
   };
 
-  bool converged = evaluate();
-  bool slack_is_distributed = false;
-  while (!converged && iteration < options.max_iter) {
-    ++iteration;
-    const arma::vec dVa = systems.B1.solve(dP);
-    if (!dVa.is_finite()) return failure("Failed fast-decoupled angle solve");
-    Va(systems.p_buses) -= dVa;
-    converged = evaluate();
-    if (!converged && !systems.q_rows.is_empty()) {
-      const arma::vec dVm = systems.B2.solve(dQ);
-      if (!dVm.is_finite()) return failure("Failed fast-decoupled voltage magnitude solve");
-      Vm(systems.q_columns) -= dVm;
-      converged = evaluate();
-    }
-
-    if (!(infinity_norm(dQ) < controls_start)) continue;
-    if (limits && apply_q_limits(indices, Scalc - (Sbus - S), S, limits->Qmin, limits->Qmax)) {
-      if (!systems.factorise(B, indices)) return failure("Failed fast-decoupled matrix refactorization");
-      converged = evaluate();
-    }
-    if (options.distributed_slack && !slack_is_distributed) {
-      slack_is_distributed = distribute_slack_power(Scalc, S, indices.vd, problem.circuit.bus_data.installed_power);
-      if (slack_is_distributed) converged = evaluate();
-    }
+  evaluate();
+  if (outcome.converged) return outcome;
+  const FastDecoupledAdmittanceMatrices B = problem.circuit.get_fast_decoupled_admittances();
+  SparseLu<double> B1;
+  SparseLu<double> B2;
+  if (!B1.factorise(sp_submatrix(B.B1, p_buses, p_buses)) ||
+      !B2.factorise(sp_submatrix(magnitude_matrix(problem, B.B2), q_rows, q_columns))) {
+    return give_up("Failed fast-decoupled matrix factorization");
   }
-
-  finish_power_flow_results(results, problem.circuit, problem.admittances, V);
-  results.converged = converged;
-  results.norm_f = std::max(infinity_norm(dP), infinity_norm(dQ));
-  results.iterations = iteration;
-  results.toc();
-  return results;
+  while (!outcome.converged && outcome.iterations < settings.max_iter) {
+    ++outcome.iterations;
+    const arma::vec dVa = B1.solve(dP / Vm(p_buses));
+    if (!dVa.is_finite()) return give_up("Failed fast-decoupled angle solve");
+    Va(p_buses) -= dVa;
+    evaluate();
+    if (outcome.converged || q_rows.is_empty()) continue;
+    const arma::vec dVm = B2.solve(dQ / Vm(q_rows));
+    if (!dVm.is_finite()) return give_up("Failed fast-decoupled voltage magnitude solve");
+    Vm(q_columns) -= dVm;
+    evaluate();
+  }
+  return outcome;
 }
 
 }  // namespace zelk

@@ -1,29 +1,30 @@
 #pragma once
 
-#include "engine/compiler/numerical_circuit.hpp"
+#include <optional>
+
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
-#include "engine/simulations/power_flow/power_flow_options.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+#include "engine/simulations/power_flow/numerical_methods/solver.hpp"
 
 namespace zelk {
 
-/// The power flow of one island, for the solvers that work on its matrices.
-struct IslandProblem {
-  const NumericalCircuit& circuit;
-  const AdmittanceMatrices& admittances;
-  const SimulationIndices& indices;
-  const PowerFlowOptions& options;
-  arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
-  arma::cx_vec I;
-  arma::cx_vec Y;
+// The solvers that work on an island's matrices. The iterative ones start from V and leave their last point there,
+// converged or not; what stopped them goes to the logger.
+SolverOutcome solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
+                                 Logger& logger);
+SolverOutcome solve_fast_decoupled(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
+                                   Logger& logger);
 
-  NumericPowerFlowResults empty_results() const;
+struct DcSolution {
+  arma::cx_vec V;
+  arma::vec Pf;  // into each branch, per unit
 };
 
-// Each solver starts from V and returns its results in MVA, converged or not. What stopped it goes to the logger.
-NumericPowerFlowResults solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec V, Logger& logger);
-NumericPowerFlowResults solve_fast_decoupled(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger);
-NumericPowerFlowResults solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V);
-NumericPowerFlowResults solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V);
+// The linear ones give nothing when their system is singular.
+std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
+std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
+
+/// Largest mismatch of the AC equations, per unit.
+double ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V);
 
 }  // namespace zelk

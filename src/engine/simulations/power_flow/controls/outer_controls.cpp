@@ -1,0 +1,53 @@
+#include "engine/simulations/power_flow/controls/outer_controls.hpp"
+
+#include <algorithm>
+
+#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+
+namespace zelk {
+
+OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_points, const LinkEnds& links,
+                             const PowerFlowOptions& options)
+    : limits_(problem, arma::abs(set_points), links, options.control_q),
+      droop_(problem, set_points),
+      stepped_shunts_(problem.circuit) {
+  if (options.distributed_slack) slack_.emplace(problem, links.P);
+}
+
+bool OuterControls::are_active() const {
+  return !limits_.is_empty() || !droop_.is_empty() || !stepped_shunts_.is_empty() || (slack_ && !slack_->is_empty());
+}
+
+bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
+  if (!are_active()) return false;
+  const SolvedState state = solved_state(problem, V, error);
+  // Each looks at the same state. Shunts wait until the machines have done what they can.
+  const bool machines_move = limits_.act(problem, state, V, logger);
+  const bool droop_moves = droop_.act(problem, state, logger);
+  const bool slack_moves = slack_ && !slack_->is_empty() && slack_->act(problem, state);
+  return machines_move || droop_moves || slack_moves || stepped_shunts_.act(problem, state, logger);
+}
+
+SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
+                                  const PowerFlowOptions& options, Logger& logger,
+                                  const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
+  constexpr int most_rounds = 200;
+  const double final_tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
+  const double first_tolerance = std::max(final_tolerance, options.controls_start_tolerance);
+  double tolerance = controls.are_active() ? first_tolerance : final_tolerance;
+  std::int64_t iterations = 0;
+  for (int round = 0; round < most_rounds; ++round) {
+    SolverOutcome outcome = solve(V, tolerance);
+    iterations += outcome.iterations;
+    outcome.iterations = iterations;
+    if (!outcome.converged) return outcome;
+    if (controls.act(problem, V, outcome.error, logger)) continue;
+    outcome.converged = controls.agree();
+    if (outcome.error <= final_tolerance || !outcome.converged) return outcome;
+    tolerance = final_tolerance;
+  }
+  logger.add_error("The controls do not settle");
+  return {.error = ac_mismatch(problem, V), .iterations = iterations, .converged = false};
+}
+
+}  // namespace zelk

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/controls/solved_state.hpp"
+
+namespace zelk {
+
+/// The devices that hold a voltage, at their own bus or at another one, give it up at the end of their range. They get
+/// their set point back as soon as the voltage passes it.
+///
+/// At a limit the bus injects the sum of its machines' limits and V² B of its continuous shunts.
+class ReactiveLimits {
+ public:
+  /// Continuous shunts always have their limits; machines and links have them where `machines_are_limited`.
+  ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links, bool machines_are_limited);
+
+  bool is_empty() const { return supports_.empty(); }
+
+  /// Moves devices to and from their limits. True when the problem has changed.
+  bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger);
+
+ private:
+  enum class At { SetPoint, Lower, Upper };
+
+  /// The devices of one bus, which hold a voltage together.
+  struct Support {
+    arma::uword bus;
+    arma::uword target;  // bus whose voltage they hold
+    double set_point;
+    double Qmin = 0.0;
+    double Qmax = 0.0;
+    double Bmin = 0.0;
+    double Bmax = 0.0;
+    bool has_machines = false;
+    At at = At::SetPoint;
+    int releases = 0;
+    bool is_left_at_limit = false;
+
+    std::complex<double> limit_S() const { return {0.0, at == At::Lower ? Qmin : Qmax}; }
+    std::complex<double> limit_Y() const { return {0.0, at == At::Lower ? -Bmin : -Bmax}; }
+  };
+  struct Move {
+    Support* support;
+    At to;
+    double urgency;
+  };
+
+  std::optional<Move> move_of(Support& support, const IslandProblem& problem, const SolvedState& state) const;
+  static void apply(const Move& move, IslandProblem& problem, arma::cx_vec& V);
+
+  std::vector<Support> supports_;
+  int rounds_ = 0;
+};
+
+}  // namespace zelk

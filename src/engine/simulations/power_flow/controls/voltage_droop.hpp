@@ -1,0 +1,56 @@
+#pragma once
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/controls/solved_state.hpp"
+
+namespace zelk {
+
+/// Reactive power that a voltage droop asks of a machine:
+///
+///     dV = vset - Vm
+///     q  = k_droop (dV -/+ dead_band) qmax     outside the dead band, between qmin and qmax
+///     q  = 0                                   inside
+double droop_reactive_power(double dV, double k_droop, double dead_band, double qmin, double qmax);
+
+/// Machines whose reactive power follows the voltage of their bus.
+///
+/// Each stretch of the droop is a straight line q = a + b Vm, which is a constant power and a constant current. So a
+/// solver solves it exactly, and the control only looks whether the voltage has come to another stretch.
+class VoltageDroop {
+ public:
+  VoltageDroop(IslandProblem& problem, const arma::cx_vec& V);
+
+  bool is_empty() const { return machines_.empty(); }
+
+  /// Moves machines to the stretch that their voltage is at. True when the problem has changed.
+  bool act(IslandProblem& problem, const SolvedState& state, Logger& logger);
+
+  /// A machine never finds its stretch.
+  bool has_failed() const { return has_failed_; }
+
+ private:
+  struct Line {
+    double a = 0.0;
+    double b = 0.0;
+  };
+  struct Machine {
+    arma::uword bus;
+    double vset;
+    double k_droop;
+    double dead_band;
+    double qmin;
+    double qmax;
+    Line line;
+    int moves = 0;
+
+    double q(double Vm) const { return droop_reactive_power(vset - Vm, k_droop, dead_band, qmin, qmax); }
+    Line line_at(double Vm) const;
+  };
+
+  static void follow(Machine& machine, double Vm, IslandProblem& problem);
+
+  std::vector<Machine> machines_;
+  bool has_failed_ = false;
+};
+
+}  // namespace zelk

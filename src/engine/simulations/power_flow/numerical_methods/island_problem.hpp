@@ -1,0 +1,29 @@
+#pragma once
+
+#include "engine/compiler/numerical_circuit.hpp"
+
+namespace zelk {
+
+/// The equations of one island as plain data. With V = Vm e^(j Va):
+///
+///     V conj(Ybus V) = S + conj(I + Y Vm) Vm
+///
+/// where the type of a bus leaves P or Q specified, and the voltages that a solver starts from hold where they do not.
+/// Solvers solve exactly this. Controls change the data between two solutions.
+struct IslandProblem {
+  const NumericalCircuit& circuit;
+  const AdmittanceMatrices& admittances;
+  SimulationIndices indices;
+  arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
+  arma::cx_vec I;
+  arma::cx_vec Y;
+};
+
+/// What the HVDC lines do at each bus of an island, per unit. `S` of the problem holds their active power.
+struct LinkEnds {
+  arma::vec P;  // fed into the bus
+  arma::vec Qmin;
+  arma::vec Qmax;
+};
+
+}  // namespace zelk

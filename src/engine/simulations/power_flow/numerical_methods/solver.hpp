@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+namespace zelk {
+
+/// What a solver is told beside the equations.
+struct SolverSettings {
+  double tolerance = 1e-6;    // largest mismatch of a solution, per unit
+  int max_iter = 25;          // a negative limit counts as 0
+  double trust_radius = 1.0;  // of the first step
+  int verbose = 0;            // from 2 on the solver prints its state
+};
+
+/// How a solver has ended.
+struct SolverOutcome {
+  double error = 0.0;  // largest mismatch, per unit
+  std::int64_t iterations = 0;
+  bool converged = false;
+};
+
+}  // namespace zelk
