@@ -9,6 +9,7 @@ class module_;
 
 namespace zelk {
 
+void bind_exceptions();
 void bind_enums(pybind11::module_& m);
 void bind_profiles(pybind11::module_& m);
 void bind_device_bases(pybind11::module_& m);

@@ -63,3 +63,12 @@ def test_a_line_to_nowhere_ends_the_import_and_is_named(tmp_path):
     with pytest.raises(IndexError, match="map::at"):
         pz.read_file(file_name=str(file), logger=logger)
     assert (logger.entries[-1].device, logger.entries[-1].value) == ("1_7_1", "7")
+
+
+def test_an_exception_carries_the_rest_as_a_note(tmp_path):
+    file = tmp_path / "case.m"
+    file.write_text("mpc.baseMVA = Zürich;", encoding="latin-1")
+    with pytest.raises(ValueError) as error:
+        pz.read_file(str(file))
+    assert str(error.value) == "stod"
+    assert error.value.__notes__ == ["mpc.baseMVA is no number: Zürich"]

@@ -5,6 +5,7 @@
 #include <span>
 #include <stdexcept>
 
+#include "engine/core/notes.hpp"
 #include "engine/io/matpower/case.hpp"
 #include "engine/io/text.hpp"
 
@@ -316,7 +317,7 @@ double parse_base_mva(std::string_view text, double current, Logger& logger) {
   text = trim(text.substr(0, text.find_first_of(";\n")));
   if (text.empty()) return current;
   const std::optional<double> value = take_number(text);
-  if (!value) throw std::invalid_argument("stod");
+  if (!value) throw Noted(std::invalid_argument("stod"), "mpc.baseMVA is no number: " + clean_text(text));
   if (std::abs(*value) == std::numeric_limits<double>::max()) throw std::out_of_range("stod");
   if (!text.empty()) logger.add_error("Not a number: read up to here", "baseMVA", clean_text(text));
   return *value;
