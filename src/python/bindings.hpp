@@ -11,6 +11,7 @@ namespace zelk {
 
 void bind_exceptions();
 void bind_enums(pybind11::module_& m);
+void bind_expressions(pybind11::module_& m);
 void bind_profiles(pybind11::module_& m);
 void bind_device_bases(pybind11::module_& m);
 void bind_groups(pybind11::module_& m);

@@ -8,6 +8,7 @@ PYBIND11_MODULE(pyzelk, m) {
   m.def("get_version", [] { return "0.8.7"; });
   zelk::bind_exceptions();
   zelk::bind_enums(m);
+  zelk::bind_expressions(m);
   zelk::bind_profiles(m);
   zelk::bind_device_bases(m);
   zelk::bind_groups(m);
