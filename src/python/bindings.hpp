@@ -10,6 +10,7 @@ class module_;
 namespace zelk {
 
 void bind_exceptions();
+void bind_interrupt();
 void bind_enums(pybind11::module_& m);
 void bind_expressions(pybind11::module_& m);
 void bind_profiles(pybind11::module_& m);

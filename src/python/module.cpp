@@ -7,6 +7,7 @@ PYBIND11_MODULE(pyzelk, m) {
   m.doc() = "Power-system simulation: grids, their time series, and studies on them.";
   m.def("get_version", [] { return "0.8.7"; });
   zelk::bind_exceptions();
+  zelk::bind_interrupt();
   zelk::bind_enums(m);
   zelk::bind_expressions(m);
   zelk::bind_profiles(m);

@@ -246,6 +246,7 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
       .def_readonly("iterations", &R::iterations)
       .def_readonly("elapsed", &R::elapsed)
       .def_readonly("method", &R::method)
+      .def_readonly("logger", &R::logger)
       .def_property_readonly("reports",
                              [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); });
 }

@@ -2,7 +2,10 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <thread>
 
 #include "tests/console.hpp"
 
@@ -53,6 +56,13 @@ TEST_CASE("ticks from many threads are all counted") {
   ProgressBar bar(1000, "", true);
   ParallelFor(0, 1000, [&](int) { bar.tick(); }, 8);
   CHECK(bar.count() == 1000);
+}
+
+TEST_CASE("a bar writes no more than there is to see") {
+  const Captured console(std::cout);
+  ProgressBar bar(10'000);
+  for (int i = 0; i < 10'000; ++i) bar.tick();
+  CHECK(std::ranges::count(console.text(), '\r') == 101);  // 0 to 100 %
 }
 
 TEST_CASE("the bar shows the share that is done") {

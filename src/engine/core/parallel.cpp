@@ -1,7 +1,15 @@
 #include "engine/core/parallel.hpp"
 
+#include <algorithm>
+#include <atomic>
+#include <exception>
 #include <format>
 #include <iostream>
+#include <semaphore>
+#include <system_error>
+#include <thread>
+
+#include "engine/core/interrupt.hpp"
 
 // OpenBLAS declares them in a header that redefines half of LAPACK.
 extern "C" {
@@ -11,13 +19,31 @@ int openblas_get_num_threads();
 
 namespace zelk {
 
+namespace {
+
+// Studies of several Python threads may overlap: the last to end gives BLAS its threads back.
+std::mutex blas_mutex;
+int blas_users = 0;
+int blas_threads = 0;
+
+}  // namespace
+
 unsigned default_thread_count() {
   static const unsigned count = std::thread::hardware_concurrency() > 0 ? std::thread::hardware_concurrency() : 8;
   return count;
 }
 
-SingleThreadedBlas::SingleThreadedBlas() : threads_before_(openblas_get_num_threads()) { openblas_set_num_threads(1); }
-SingleThreadedBlas::~SingleThreadedBlas() { openblas_set_num_threads(threads_before_); }
+SingleThreadedBlas::SingleThreadedBlas() {
+  const std::lock_guard lock(blas_mutex);
+  if (blas_users++ > 0) return;
+  blas_threads = openblas_get_num_threads();
+  openblas_set_num_threads(1);
+}
+
+SingleThreadedBlas::~SingleThreadedBlas() {
+  const std::lock_guard lock(blas_mutex);
+  if (--blas_users == 0) openblas_set_num_threads(blas_threads);
+}
 
 std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n) {
   if (n == 0) n = default_thread_count();
@@ -32,27 +58,85 @@ std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std:
   return result;
 }
 
+void run_in_parallel(std::uint64_t count, const std::function<void(std::uint64_t)>& f, unsigned n_threads) {
+  const SingleThreadedBlas blas;
+  std::atomic<std::uint64_t> next = 0;
+  const auto work = [&] {
+    for (std::uint64_t i = next++; i < count; i = next++) {
+      check_interrupt();
+      f(i);
+    }
+  };
+  const auto workers = std::min<std::uint64_t>(n_threads == 0 ? default_thread_count() : n_threads, count);
+  if (workers <= 1) return work();
+
+  std::atomic<bool> stop = false;
+  std::exception_ptr failure;
+  std::mutex failure_mutex;
+  std::counting_semaphore<> ended(0);
+  const auto run_worker = [&] {
+    obey(stop);
+    try {
+      work();
+    } catch (...) {
+      const std::lock_guard lock(failure_mutex);
+      if (!failure) failure = std::current_exception();
+      next = count;
+    }
+    ended.release();
+  };
+
+  {
+    std::vector<std::jthread> threads;
+    threads.reserve(workers);
+    try {
+      for (std::uint64_t i = 0; i < workers; ++i) threads.emplace_back(run_worker);
+    } catch (const std::system_error&) {
+      // The system gives no more threads: those that run do all the work, and without any the caller does.
+      if (threads.empty()) return work();
+    }
+    // Only the caller can hear the user.
+    constexpr std::chrono::milliseconds interval(50);
+    for (std::size_t running = threads.size(); running > 0;) {
+      if (ended.try_acquire_for(interval)) {
+        --running;
+      } else if (is_interrupted()) {
+        stop = true;
+      }
+    }
+  }
+  if (stop) throw Interrupted();
+  if (failure) std::rethrow_exception(failure);
+}
+
 ProgressBar::ProgressBar(std::uint64_t total, std::string label, bool quiet)
     : total_(total), label_(std::move(label)), quiet_(quiet) {}
 
 void ProgressBar::tick() {
-  {
-    const std::lock_guard lock(mutex_);
-    ++count_;
-  }
-  redraw();
+  const std::lock_guard lock(mutex_);
+  ++count_;
+  if (quiet_) return;
+  std::string now = text();
+  if (now != drawn_) draw(std::move(now));
 }
 
 void ProgressBar::redraw() {
-  if (quiet_) return;
-  constexpr std::size_t width = 50;
   const std::lock_guard lock(mutex_);
+  if (!quiet_) draw(text());
+}
+
+std::string ProgressBar::text() const {
+  constexpr std::size_t width = 50;
   // A bar of nothing is full; more ticks than promised do not draw beyond the bar.
   const float done = total_ == 0 ? 1.0F : std::min(1.0F, static_cast<float>(count_) / static_cast<float>(total_));
   const auto filled = static_cast<std::size_t>(done * width);
-  std::cout << std::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
-                           std::string(width - filled, ' '), label_)
-            << std::flush;
+  return std::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
+                     std::string(width - filled, ' '), label_);
+}
+
+void ProgressBar::draw(std::string text) {
+  std::cout << text << std::flush;
+  drawn_ = std::move(text);
 }
 
 }  // namespace zelk

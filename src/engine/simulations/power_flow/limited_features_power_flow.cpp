@@ -119,6 +119,7 @@ class IslandPowerFlow {
     }
     finish_power_flow_results(results, problem.circuit, problem.admittances, V);
     results.norm_f = outcome.error;
+    if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
     results.converged = outcome.converged;
     results.iterations = outcome.iterations;
     results.switched_shunts = controls.stepped_shunts().switched();
@@ -169,7 +170,9 @@ class IslandPowerFlow {
                                         bool is_solved) const {
     if (!is_solved) results.V = V0_;
     results.converged = is_solved;
-    results.norm_f = ac_mismatch(problem, results.V);
+    const auto [error, worst_bus] = ac_mismatch(problem, results.V);
+    results.norm_f = error;
+    results.worst_bus = worst_bus;
     results.iterations = 1;
     return results;
   }
@@ -195,6 +198,23 @@ int rank(const NumericPowerFlowResults& results) {
   return is_linear(results.method) || !collapsed_bus(results) ? 2 : 1;
 }
 
+/// The state with the smallest error that any method reached.
+struct NearestState {
+  SolverType method = SolverType::NoSolver;
+  double error = not_solved;
+  arma::uword worst_bus = 0;
+};
+
+void log_unsolved(const NumericalCircuit& circuit, const NearestState& nearest, double tolerance, Logger& logger) {
+  const std::string bus = std::format("{}@t={}", circuit.bus_data.names[nearest.worst_bus], circuit.t_idx);
+  if (nearest.method == SolverType::NoSolver) {
+    logger.add_error("Not solved: no method came anywhere in the island of", bus, "", "", "Bus");
+  } else {
+    logger.add_error("Not solved: " + solver_type_to_text(nearest.method) + " came nearest, its largest mismatch at",
+                     bus, std::format("{:.6g}", nearest.error), std::format("{:.6g}", tolerance), "Bus");
+  }
+}
+
 }  // namespace
 
 NumericPowerFlowResults empty_results(const NumericalCircuit& circuit) {
@@ -212,7 +232,6 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
   const double tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
-  logger.add_info("Using limited features power flow");
 
   NumericPowerFlowResults best = empty_results(problem.circuit);
   best.V = V0;
@@ -222,9 +241,11 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   best.norm_f = not_solved;
 
   ConvergenceReport report;
+  NearestState nearest;
   IslandPowerFlow island(problem, links, options, V0, logger);
   const auto attempt = [&](SolverType method, const arma::cx_vec& V) {
     NumericPowerFlowResults results = island.attempt(method, V);
+    if (results.norm_f < nearest.error) nearest = {method, results.norm_f, results.worst_bus};
     // The linear methods call their one solve a success. As a retry they must meet the tolerance like all others.
     if (is_linear(method) && method != options.solver_type) results.converged = results.norm_f <= tolerance;
 
@@ -257,6 +278,7 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
     logger.add_warning("The only solution found has a bus below half its nominal voltage",
                        problem.circuit.bus_data.names[bus], std::format("{:.3f}", std::abs(best.V[bus])));
   }
+  if (!best.converged) log_unsolved(problem.circuit, nearest, tolerance, logger);
   best.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   best.reports.push_back(std::move(report));
   return best;

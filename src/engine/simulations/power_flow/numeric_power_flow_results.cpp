@@ -47,7 +47,10 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   scatter(hvdc_arrays(), hvdc_idx);
   scatter(vsc_arrays(), vsc_idx);
 
-  norm_f = std::max(norm_f, island.norm_f);
+  if (island.norm_f > norm_f) {
+    norm_f = island.norm_f;
+    worst_bus = b_idx[island.worst_bus];
+  }
   converged = island.converged && (converged || awaiting_first_island_);
   awaiting_first_island_ = false;
   if (!island.reports.empty()) reports.push_back(island.reports.front());

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/core/enumerations.hpp"
+#include "engine/core/logger.hpp"
 
 namespace zelk {
 
@@ -61,12 +62,14 @@ class NumericPowerFlowResults {
   arma::cx_vec switched_shunts;            // admittance that steps have added to each shunt, per unit
   double slack_per_installed_power = 0.0;  // MW that machines deliver beside their set points, per MW installed
 
-  double norm_f = 0.0;  // largest mismatch, per unit
+  double norm_f = 0.0;        // largest mismatch, per unit
+  arma::uword worst_bus = 0;  // where it stands
   bool converged = false;
   std::int64_t iterations = 0;
   double elapsed = 0.0;  // seconds
   SolverType method = SolverType::NoSolver;
   std::deque<ConvergenceReport> reports;
+  Logger logger;  // what the study of a whole circuit has to say
 
   NumericPowerFlowResults(std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc);
 

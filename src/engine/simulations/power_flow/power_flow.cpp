@@ -114,7 +114,9 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
                                 island.get_current_injections_pu(),
                                 island.get_admittance_injections_pu()};
     const bool is_solvable = !indices.vd.is_empty() && !indices.no_slack.is_empty();
-    if (!is_solvable) logger.add_error("Not solving power flow because there is no slack bus");
+    if (indices.vd.is_empty()) {
+      logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
+    }
     const arma::cx_vec island_V0 = V0.elem(buses);
     const NumericPowerFlowResults part =
         is_solvable ? limited_features_power_flow(problem, link_ends, options, island_V0, logger)
@@ -164,6 +166,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
       results.V[i] = results.V[static_cast<std::size_t>(nc.bus_map[i])];
     }
   }
+  results.logger = std::move(logger);
   return std::move(results);
 }
 

@@ -76,12 +76,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
     progress.tick();
   };
 
-  const unsigned threads = requested_threads(n_threads);
-  if (threads == 1 || steps.size() == 1) {
-    for (std::size_t i = 0; i < steps.size(); ++i) solve_step(i);
-  } else {
-    ParallelFor(std::size_t{0}, steps.size(), solve_step, threads);
-  }
+  ParallelFor(std::size_t{0}, steps.size(), solve_step, requested_threads(n_threads));
   results.toc();
   return results;
 }

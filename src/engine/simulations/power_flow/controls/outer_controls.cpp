@@ -47,7 +47,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
     tolerance = final_tolerance;
   }
   logger.add_error("The controls do not settle");
-  return {.error = ac_mismatch(problem, V), .iterations = iterations, .converged = false};
+  return {.error = ac_mismatch(problem, V).error, .iterations = iterations, .converged = false};
 }
 
 }  // namespace zelk

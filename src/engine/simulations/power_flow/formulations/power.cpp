@@ -28,6 +28,12 @@ arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, 
   return mismatch;
 }
 
+arma::uword find_worst_bus(const arma::vec& mismatch, const arma::uvec& idx_p, const arma::uvec& idx_q) {
+  if (mismatch.is_empty()) return 0;
+  const arma::uword row = arma::abs(mismatch).index_max();
+  return row < idx_p.n_elem ? idx_p(row) : idx_q(row - idx_p.n_elem);
+}
+
 std::complex<double> compute_branch_sf_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
                                           const arma::cx_vec& yff, const arma::cx_vec& yft, const arma::uvec& F,
                                           const arma::uvec& T) {

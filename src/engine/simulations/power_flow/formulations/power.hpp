@@ -21,6 +21,9 @@ arma::cx_vec injections_at(const arma::cx_vec& S, const arma::cx_vec& I, const a
 arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, const arma::uvec& idx_p,
                            const arma::uvec& idx_q);
 
+/// The bus at which such a mismatch is largest; 0 when there is none.
+arma::uword find_worst_bus(const arma::vec& mismatch, const arma::uvec& idx_p, const arma::uvec& idx_q);
+
 /// Power into branch k at its from end: Vm_f² conj(yff) + conj(yft) V_f conj(V_t).
 std::complex<double> compute_branch_sf_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
                                           const arma::cx_vec& yff, const arma::cx_vec& yft, const arma::uvec& F,

@@ -6,6 +6,7 @@
 // B' and B'' are constant and factorised once. Where reactive power depends on the voltage, Q = q0 + q1 Vm + q2 Vm²,
 // the diagonal of B'' holds q0 - q2 beside the susceptance.
 
+#include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "utils/sparse_lu.hpp"
@@ -61,6 +62,7 @@ SolverOutcome solve_fast_decoupled(const IslandProblem& problem, arma::cx_vec& V
     return give_up("Failed fast-decoupled matrix factorization");
   }
   while (!outcome.converged && outcome.iterations < settings.max_iter) {
+    check_interrupt();
     ++outcome.iterations;
     const arma::vec dVa = B1.solve(dP / Vm(p_buses));
     if (!dVa.is_finite()) return give_up("Failed fast-decoupled angle solve");

@@ -5,6 +5,7 @@
 //
 // Buses of a remote voltage control have no such step: an island that holds some does not converge by this method.
 
+#include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 
@@ -25,8 +26,9 @@ SolverOutcome solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec& V, 
   };
   const auto currents = [&] { return arma::cx_vec(Ybus * V - problem.Y % V); };
 
-  SolverOutcome outcome{.error = ac_mismatch(problem, V)};
+  SolverOutcome outcome{.error = ac_mismatch(problem, V).error};
   while (!(outcome.error <= settings.tolerance) && outcome.iterations < settings.max_iter) {
+    check_interrupt();
     ++outcome.iterations;
     arma::cx_vec r = currents();
     for (const auto k : buses.pq) V[k] = step(k, problem.S[k], r[k]);
@@ -37,7 +39,7 @@ SolverOutcome solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec& V, 
         V[k] = W * (set_point[k] / std::abs(W));
       }
     }
-    outcome.error = ac_mismatch(problem, V);
+    outcome.error = ac_mismatch(problem, V).error;
     if (!std::isfinite(outcome.error)) {
       logger.add_error("Gauss-Seidel mismatch has non-finite values");
       break;

@@ -24,7 +24,11 @@ struct DcSolution {
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
 
-/// Largest mismatch of the AC equations, per unit.
-double ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V);
+/// How far voltages are from a solution of the AC equations, per unit, and where.
+struct LargestMismatch {
+  double error;
+  arma::uword bus;
+};
+LargestMismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V);
 
 }  // namespace zelk

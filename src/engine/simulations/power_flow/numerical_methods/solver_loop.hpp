@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
 
 namespace zelk {
@@ -29,6 +30,7 @@ class SolverLoop {
     std::int64_t iterations = 0;
     if (can_begin(at)) {
       while (!is_solved(at) && iterations < settings_.max_iter) {
+        check_interrupt();
         ++iterations;
         const arma::sp_mat& J = formulation_.compute_J();
         if (!is_solvable(J, at.fx)) break;
