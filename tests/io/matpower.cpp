@@ -63,6 +63,12 @@ TEST_CASE("tables are read as the language that they are written in reads them")
   CHECK(resistance("-Inf") == -std::numeric_limits<double>::infinity());
   CHECK(std::isnan(resistance("NaN")));
   CHECK(resistance("1e999") == std::numeric_limits<double>::max());
+  CHECK(resistance("135/sqrt(3)") == doctest::Approx(77.942286));
+  CHECK(resistance("2 * (1 - 3)^2") == 8.0);
+  CHECK(resistance("-2^2/.5") == -8.0);
+  CHECK(resistance("1 - 3") == -2.0);
+  CHECK(areas("1 -3") == Numbers{1, -3});  // a sign, not a difference
+  CHECK(areas("1 -3*pi/pi; 2 (5-1)") == Numbers{1, -3, 2, 4});
 }
 
 TEST_CASE("rows of each width fill the columns that they have") {
@@ -119,21 +125,57 @@ TEST_CASE("cost polynomials count back from the constant") {
   }
 }
 
-TEST_CASE("units that the file's own program would convert are converted") {
+TEST_CASE("a file's units are converted as the file says") {
+  // Loads of 1500 kW and 300 kvar, a line of 529 and 1058 ohms: 1 and 2 per unit of 230 kV and 100 MVA
   const std::string tables =
-      "mpc.baseMVA = 100 % MVA\nmpc.bus = [1 3 1500 300 0 0 1 1 0 230 1 1.1 0.9];\n"
-      "mpc.branch = [1 1 529 1058" +
+      "mpc.baseMVA = 100 % MVA\nmpc.bus = [1 3 1500 300 0 0 1 1 0 230 1 1.1 0.9; 2 1 2000 0 0 0 1 1 0 230 1 1.1 0.9];\n"
+      "mpc.branch = [1 2 529 1058" +
       zeros(9) + "];\n";
-  const MatpowerCase data =
-      parse(tables + "% from Ohms to p.u.\nmpc.branch(:, 3) = mpc.branch(:, 3) / Z;\n% from kW to MW");
-  CHECK(data.branches.at(0).r == 1.0);
-  CHECK(data.branches.at(0).x == 2.0);
-  CHECK(data.buses.at(0).Pd == 1.5);
-  CHECK(data.buses.at(0).Qd == 0.3);
-  CHECK(log_of(data.logger, LogSeverity::Warning) == Texts{"Converted Ohms to p.u.|", "Converted kW to MW|"});
-
-  CHECK(log_of(parse(tables + "mpc.bus(1, 3) = 5;").logger, LogSeverity::Warning) ==
-        Texts{"A change of single values is not carried out|bus(1, 3)"});
+  const std::string ohms =
+      "[F_BUS, T_BUS, BR_R, ...\n BR_X] = idx_brch;\nVbase = mpc.bus(1, BASE_KV) * 1e3; % in V\n"
+      "Sbase = mpc.baseMVA * 1e6;\n"
+      "mpc.branch(:, [BR_R BR_X]) = mpc.branch(:, [BR_R BR_X]) / (Vbase^2 / Sbase);\n";
+  struct Case {
+    std::string program;
+    Numbers expected;  // R, X, loads
+    Texts warnings;
+    Texts refused;
+  };
+  const std::string told_ohms = "Converted Ohms to p.u.|";
+  const std::string told_kilowatts = "Converted kW to MW|";
+  for (const Case& c : {
+           Case{"", {529, 1058, 1500, 300, 2000, 0}, {}, {}},
+           Case{"% Ohms to p.u., kW to MW", {1, 2, 1.5, 0.3, 2, 0}, {told_ohms, told_kilowatts}, {}},
+           Case{ohms, {1, 2, 1500, 300, 2000, 0}, {}, {}},
+           // Statements count, whatever a comment says.
+           Case{"% Ohms to p.u.\n" + ohms + "% kW to MW has been done\n", {1, 2, 1500, 300, 2000, 0}, {told_ohms}, {}},
+           Case{"% kW to MW\nmpc.bus(:, [PD, QD]) = mpc.bus(:, [PD, QD]) / 1e3;",
+                {529, 1058, 1.5, 0.3, 2, 0},
+                {told_kilowatts},
+                {}},
+           Case{"pf = 0.8;\nmpc.bus(:, PD) = mpc.bus(:, PD) / 1e3;\nmpc.bus(:, QD) = mpc.bus(:, PD) * tan(acos(pf));",
+                {529, 1058, 1.5, 1.125, 2, 1.5},
+                {},
+                {}},
+           Case{"mpc.bus(1, 3) = 5; mpc.bus(1:2, 4) = 1;", {529, 1058, 5, 1, 2000, 1}, {}, {}},
+           Case{"pf = 0.8; pf = ones(2); mpc.bus(1, 3) = pf;\nif x, mpc.bus(1, 3) = 5; end\nmpc.bus(3, 3) = 5;"
+                "mpc.bus(:, 4) = mpc.bus(:, 3:4);",
+                {529, 1058, 1500, 300, 2000, 0},
+                {},
+                {"mpc.bus(1, 3)", "mpc.bus(1, 3) = 5", "mpc.bus(3, 3)", "mpc.bus(:, 4)"}},
+       }) {
+    CAPTURE(c.program);
+    const MatpowerCase data = parse(tables + c.program);
+    const MatpowerBranch& branch = data.branches.at(0);
+    const Numbers values{branch.r, branch.x, data.buses[0].Pd, data.buses[0].Qd, data.buses[1].Pd, data.buses[1].Qd};
+    for (std::size_t i = 0; i < values.size(); ++i) CHECK(values[i] == doctest::Approx(c.expected[i]));
+    CHECK(log_of(data.logger, LogSeverity::Warning) == c.warnings);
+    Texts refused;
+    for (const LogEntry& entry : data.logger.entries) {
+      if (entry.msg == "The statement is not carried out") refused.push_back(entry.device);
+    }
+    CHECK(refused == c.refused);
+  }
 }
 
 TEST_CASE("the base power is a number") {
@@ -154,7 +196,7 @@ TEST_CASE("whatever of a case cannot be read is named") {
            Case{"PK\x03\x04 mpc.bus", {no_buses}},
            Case{"mpc.bus = [1 3 0 0", {"The table has no end and is not read|bus"}},
            Case{"mpc.bus = [1 3];", {"The row is too short and is not read|bus row 1"}},
-           Case{"mpc.bus = [];\nmpc.gen = [1" + zeros(9) + "; 2 1/3" + zeros(9) + "];",
+           Case{"mpc.bus = [];\nmpc.gen = [1" + zeros(9) + "; 2 1/x" + zeros(9) + "];",
                 {"Not a number: the row ends here|gen row 2", "The row is too short and is not read|gen row 2"}},
            Case{"mpc.bus = [1e10 3" + zeros(11) + "];", {"Not an integer of 32 bits|bus row 1"}},
            Case{"mpc.bus = [];\n%{\nmpc.gen = [];", {"A block comment has no end: the text behind it is not read|"}},
@@ -230,6 +272,19 @@ TEST_CASE("a machine of unlimited reactive power is as large as its active power
   CHECK(grid.generators.at(0)->Snom == 80.0);
 }
 
+TEST_CASE("a machine at a load bus holds its reactive power") {
+  Logger logger;
+  const MultiCircuit grid = convert(R"(mpc.bus = [
+      1 1 0 0 0 0 1 1 0 230 1 1.1 0.9
+      2 2 0 0 0 0 1 1 0 230 1 1.1 0.9
+      3 3 0 0 0 0 1 1 0 230 1 1.1 0.9 ];
+    mpc.gen = [1 60 10 0 0 1 100 1 80 0; 2 60 10 0 0 1 100 1 80 0; 3 60 10 0 0 1 100 1 80 0];)",
+                                    logger);
+  CHECK(grid.generators.at(0)->control_mode == GeneratorControlMode::Q);
+  CHECK(grid.generators.at(1)->control_mode == GeneratorControlMode::V);
+  CHECK(grid.generators.at(2)->control_mode == GeneratorControlMode::V);
+}
+
 TEST_CASE("a bus of unknown type ends the import, and is named") {
   Logger logger;
   CHECK_THROWS_WITH_AS(convert("mpc.bus = [12 9" + zeros(11) + "];", logger), "BusMode from int failed",
@@ -285,7 +340,8 @@ TEST_CASE("branch rows become lines and transformers") {
   CHECK(grid.transformers[2]->LV == 115.0);
   CHECK(grid.transformers[2]->tap_module.get(0) == 1.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Branch bus is missing|1->5"});
-  CHECK(log_of(logger, LogSeverity::Warning) == Texts{"The rating is not positive and is left out|1_2_1"});
+  CHECK(log_of(logger, LogSeverity::Warning) ==
+        Texts{"The rating is not positive and is left out|1_2_1", "Branches without a rating are not monitored|"});
 }
 
 TEST_CASE("extended branch rows control transformers and converters") {

@@ -3,6 +3,7 @@
 #include <numbers>
 #include <stdexcept>
 
+#include "engine/core/notes.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/generator.hpp"
 #include "engine/devices/groups.hpp"
@@ -85,12 +86,12 @@ TEST_CASE("what a file lacks or has too much is told") {
   };
   for (const Case& c : {
            Case{head, {}, {"The file ends within a record group|bus"}},
-           Case{head + "0 / END OF BUS DATA\n1,'1',1\nQ",
-                {"Records follow the end of a group, and nothing names theirs|bus"},
+           Case{head + "0 / , BEGIN INDUCTION MACHINE DATA\n0\n1,'1',1\nQ",
+                {"Records follow the end of a group, and nothing names theirs|"},
                 {}},
            Case{head + "0 / , BEGIN MULTI-TERMINAL DC DATA\n1,2\n3,4\nQ",
                 {},
-                {"The record group is not read|multi-terminal dc"}},
+                {"The record group is not read|multi-terminal dc line"}},
            Case{head + "0 / , BEGIN TRANSFORMER DATA\n1,1,0,'1'\n0.0,0.1,100\n1.0\nQ",
                 {"The record is cut off and is not read|transformer 1,1,0"},
                 {}},
@@ -123,7 +124,7 @@ TEST_CASE("texts that no honest file holds do no harm") {
   Logger other;
   read(33, name, "1\n", other);
   REQUIRE(other.entries.size() == 1);
-  CHECK(other.entries[0].msg == "The record group is not read");
+  CHECK(other.entries[0].value == "load");
   CHECK(other.entries[0].device.size() < 1000);
 }
 
@@ -319,8 +320,30 @@ TEST_CASE("lines take their ratings and the shunts at their ends along") {
   CHECK(grid.lines[0]->rate().get(0) == 9999.0);
   CHECK(!grid.lines[0]->active.get(0));
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Invalid branch |1_0_1"});
-  CHECK_THROWS_WITH_AS(read(33, "BRANCH", "1,9,'1',0,0.1\n", logger), "map::at", std::out_of_range);
-  CHECK(log_of(logger, LogSeverity::Error).back() == "The file has no such bus|1_9_1");
+}
+
+TEST_CASE("a branch or link to nowhere ends the import and is named") {
+  struct Case {
+    const char* group;
+    const char* records;
+    const char* note;
+  };
+  for (const Case& c : {
+           Case{"BRANCH", "1,99,'1',0,0.1\n", "branch 1-99-1 names bus 99, which the file doesn't have"},
+           Case{"TRANSFORMER", "1,2,7,'1'\n0,0.1\n1\n1\n1\n",
+                "transformer 1-2-7-1 names bus 7, which the file doesn't have"},
+           Case{"TWO-TERMINAL DC", "'L'\n9\n1\n", "DC line 9-1-1 names bus 9, which the file doesn't have"},
+       }) {
+    Logger logger;
+    try {
+      read(33, c.group, c.records, logger);
+      FAIL("no exception");
+    } catch (const std::out_of_range& error) {
+      CHECK(error.what() == std::string("map::at"));
+      CHECK(dynamic_cast<const Notes&>(error).notes == Texts{c.note});
+    }
+    CHECK(log_of(logger, LogSeverity::Error).back().starts_with("The file has no such bus|"));
+  }
 }
 
 TEST_CASE("transformer data come in several units") {

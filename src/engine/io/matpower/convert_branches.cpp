@@ -220,6 +220,7 @@ void replace_dc_lines(MultiCircuit& grid, Logger& logger) {
 }  // namespace
 
 void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, const BusMap& buses, Logger& logger) {
+  std::size_t unrated = 0;
   for (const MatpowerBranch& row : data.branches) {
     std::optional<Connection> ends = connect(row.f_bus, buses, row.t_bus, buses, "Branch bus is missing", logger);
     if (!ends) continue;
@@ -230,11 +231,15 @@ void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, con
       continue;
     }
     set_rate(*ends, row.rateA, logger);
+    if (row.rateA == 0.0) ++unrated;
     if (is_transformer(row, *ends)) {
       add_transformer(grid, row, *ends, logger);
     } else {
       add_line(grid, row, *ends, logger);
     }
+  }
+  if (unrated > 0) {
+    logger.add_warning("Branches without a rating are not monitored", "", std::to_string(unrated));
   }
   replace_dc_lines(grid, logger);
 }

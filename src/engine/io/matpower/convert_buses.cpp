@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <cmath>
+#include <format>
 #include <numbers>
 #include <stdexcept>
 
+#include "engine/core/notes.hpp"
 #include "engine/devices/generator.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/load.hpp"
@@ -22,7 +24,8 @@ BusMode bus_mode(const MatpowerBus& row, Logger& logger) {
     if (mode.value == row.type) return static_cast<BusMode>(row.type);
   }
   logger.add_error("Unknown bus type", std::to_string(row.bus_i), std::to_string(row.type));
-  throw std::runtime_error("BusMode from int failed");
+  throw Noted(std::runtime_error("BusMode from int failed"),
+              std::format("bus {} is of type {}, which the format doesn't have", row.bus_i, row.type));
 }
 
 /// The larger of the limits. An unlimited reactive power says nothing about the size of a machine.
@@ -111,23 +114,26 @@ void convert_matpower_generators(MultiCircuit& grid, const MatpowerCase& data, c
       logger.add_error("Generator bus is missing", number);
       continue;
     }
-    grid.add_generator(std::make_shared<Generator>(GeneratorArgs{.nt = grid.nt,
-                                                                 .bus = bus->second,
-                                                                 .name = row.name.empty() ? "gen" : row.name,
-                                                                 .code = number,
-                                                                 .P = row.Pg,
-                                                                 .Q = row.Qg,
-                                                                 .vset = row.Vg,
-                                                                 .Qmin = row.Qmin,
-                                                                 .Qmax = row.Qmax,
-                                                                 .Snom = nominal_power(row),
-                                                                 .active = row.status != 0,
-                                                                 .Pmin = row.Pmin,
-                                                                 .Pmax = row.Pmax,
-                                                                 .Cost = row.cost_c1,
-                                                                 .Cost2 = row.cost_c2,
-                                                                 .Cost0 = row.cost_c0,
-                                                                 .Sbase = row.mBase}));
+    const bool holds_voltage = bus->second->type != BusMode::PQ;  // else its reactive power
+    grid.add_generator(std::make_shared<Generator>(
+        GeneratorArgs{.nt = grid.nt,
+                      .bus = bus->second,
+                      .name = row.name.empty() ? "gen" : row.name,
+                      .code = number,
+                      .P = row.Pg,
+                      .Q = row.Qg,
+                      .vset = row.Vg,
+                      .Qmin = row.Qmin,
+                      .Qmax = row.Qmax,
+                      .Snom = nominal_power(row),
+                      .active = row.status != 0,
+                      .Pmin = row.Pmin,
+                      .Pmax = row.Pmax,
+                      .Cost = row.cost_c1,
+                      .Cost2 = row.cost_c2,
+                      .Cost0 = row.cost_c0,
+                      .Sbase = row.mBase,
+                      .control_mode = holds_voltage ? GeneratorControlMode::V : GeneratorControlMode::Q}));
   }
 }
 

@@ -6,118 +6,15 @@
 #include <stdexcept>
 
 #include "engine/core/notes.hpp"
-#include "engine/io/matpower/case.hpp"
-#include "engine/io/text.hpp"
+#include "engine/io/matpower/case_program.hpp"
+#include "engine/io/matpower/columns.hpp"
 
-// A case file is a program that fills the struct "mpc". It is not run: the text is cut at every "mpc.", and each piece
-// is taken for one assignment of a number, a table or a list of names.
+// A case file is a program that fills the struct "mpc" with a number, tables and lists of names. Some go on to compute
+// with them.
 
 namespace zelk {
 
 namespace {
-
-/// The columns of a table in their order, and the row widths that the format knows: of a row, as many columns are read
-/// as the widest of them that fits.
-template <typename Record>
-struct Columns;
-
-template <>
-struct Columns<MatpowerArea> {
-  using R = MatpowerArea;
-  static constexpr Field<R> fields[] = {&R::area, &R::price_ref_bus};
-  static constexpr std::size_t widths[] = {1, 2};
-};
-
-template <>
-struct Columns<MatpowerBus> {
-  using R = MatpowerBus;
-  static constexpr Field<R> fields[] = {&R::bus_i, &R::type,  &R::Pd,    &R::Qd,      &R::Gs,      &R::Bs,
-                                        &R::area,  &R::Vm,    &R::Va,    &R::baseKV,  &R::zone,    &R::Vmax,
-                                        &R::Vmin,  &R::lam_p, &R::lam_q, &R::mu_vmax, &R::mu_vmin, &R::xpos,
-                                        &R::ypos,  &R::ext19, &R::ext20, &R::ext21};
-  static constexpr std::size_t widths[] = {13, 17, 19, 22};
-};
-
-template <>
-struct Columns<MatpowerGenerator> {
-  using R = MatpowerGenerator;
-  static constexpr Field<R> fields[] = {
-      &R::bus,     &R::Pg,     &R::Qg,  &R::Qmax,    &R::Qmin,    &R::Vg,      &R::mBase,   &R::status,   &R::Pmax,
-      &R::Pmin,    &R::Pc1,    &R::Pc2, &R::Qc1min,  &R::Qc1max,  &R::Qc2min,  &R::Qc2max,  &R::ramp_agc, &R::ramp_10,
-      &R::ramp_30, &R::ramp_q, &R::apf, &R::mu_pmax, &R::mu_pmin, &R::mu_qmax, &R::mu_qmin, &R::ext25,    &R::ext26};
-  static constexpr std::size_t widths[] = {10, 21, 25, 27};
-};
-
-template <>
-struct Columns<MatpowerBranch> {
-  using R = MatpowerBranch;
-  static constexpr Field<R> fields[] = {&R::f_bus,
-                                        &R::t_bus,
-                                        &R::r,
-                                        &R::x,
-                                        &R::b,
-                                        &R::rateA,
-                                        &R::rateB,
-                                        &R::rateC,
-                                        &R::ratio,
-                                        &R::angle,
-                                        &R::status,
-                                        &R::angmin,
-                                        &R::angmax,
-                                        &R::PF,
-                                        &R::QF,
-                                        &R::PT,
-                                        &R::QT,
-                                        &R::mu_sf,
-                                        &R::mu_st,
-                                        &R::mu_angmin,
-                                        &R::mu_angmax,
-                                        &R::vset_from,
-                                        &R::vset_to,
-                                        &R::tap_module_max,
-                                        &R::tap_module_min,
-                                        &R::converter,
-                                        &R::ext26,
-                                        &R::ext27,
-                                        &R::ext28,
-                                        &R::ext29,
-                                        &R::tap_phase_min,
-                                        &R::tap_phase_max,
-                                        &R::ext32,
-                                        &R::alpha1,
-                                        &R::alpha2,
-                                        &R::alpha3,
-                                        &R::kdp};
-  static constexpr std::size_t widths[] = {13, 21, 37};
-};
-
-template <>
-struct Columns<MatpowerDcBus> {
-  using R = MatpowerDcBus;
-  static constexpr Field<R> fields[] = {&R::busdc_i,  &R::grid,   &R::Pdc,    &R::Vdc,
-                                        &R::basekVdc, &R::Vdcmax, &R::Vdcmin, &R::Cdc};
-  static constexpr std::size_t widths[] = {8};
-};
-
-template <>
-struct Columns<MatpowerConverter> {
-  using R = MatpowerConverter;
-  static constexpr Field<R> fields[] = {
-      &R::busdc_i, &R::busac_i, &R::type_dc, &R::type_ac,     &R::P_g,      &R::Q_g,   &R::islcc,
-      &R::Vtar,    &R::rtf,     &R::xtf,     &R::transformer, &R::tm,       &R::bf,    &R::filter,
-      &R::rc,      &R::xc,      &R::reactor, &R::basekVac,    &R::Vmmax,    &R::Vmmin, &R::Imax,
-      &R::status,  &R::LossA,   &R::LossB,   &R::LossCrec,    &R::LossCinv, &R::droop, &R::Pdcset,
-      &R::Vdcset,  &R::dVdcset, &R::Pacmax,  &R::Pacmin,      &R::Qacmax,   &R::Qacmin};
-  static constexpr std::size_t widths[] = {34};
-};
-
-template <>
-struct Columns<MatpowerDcBranch> {
-  using R = MatpowerDcBranch;
-  static constexpr Field<R> fields[] = {&R::fbusdc, &R::tbusdc, &R::r,     &R::l,     &R::c,
-                                        &R::rateA,  &R::rateB,  &R::rateC, &R::status};
-  static constexpr std::size_t widths[] = {9};
-};
 
 /// The text without comments, and with continued lines joined.
 std::string strip_comments(std::string_view text, Logger& logger) {
@@ -177,16 +74,31 @@ struct Row {
   std::string name() const { return std::string(table) + " row " + std::to_string(number); }
 };
 
+bool is_blank(char c) { return is_space(c) || c == ','; }
+
+/// Takes a number, or an expression that gives one.
+std::optional<double> take_cell(std::string_view& text, const NamedValues& names) {
+  const auto has_ended = [&] { return text.empty() || is_blank(text.front()); };
+  const std::string_view cell = text;
+  const std::optional<double> number = take_number(text);
+  if (number && has_ended() && !goes_on(text)) return number;
+  try {
+    const arma::mat value = take_expression(text = cell, names, true);
+    if (value.n_elem == 1 && has_ended()) return value(0);
+  } catch (const std::logic_error&) {  // no expression
+  }
+  return std::nullopt;
+}
+
 /// Takes the numbers of a text. The row ends at the first thing that is none.
-void parse_row(Row& row, std::string_view text, Logger& logger) {
-  const auto is_blank = [](char c) { return is_space(c) || c == ','; };
+void parse_row(Row& row, std::string_view text, const NamedValues& names, Logger& logger) {
   row.cells.clear();
   while (true) {
     while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
     if (text.empty()) return;
     const std::string_view cell = text;
-    const std::optional<double> value = take_number(text);
-    if (!value || (!text.empty() && !is_blank(text.front()))) {
+    const std::optional<double> value = take_cell(text, names);
+    if (!value) {
       logger.add_error("Not a number: the row ends here", row.name(),
                        clean_text({cell.begin(), std::ranges::find_if(cell, is_blank)}));
       return;
@@ -196,12 +108,12 @@ void parse_row(Row& row, std::string_view text, Logger& logger) {
 }
 
 /// Hands out the rows of a table. They end at semicolons and at line ends; those without a number are none.
-void parse_matrix_block(std::string_view block, const std::string& key, Logger& logger,
+void parse_matrix_block(std::string_view block, const std::string& key, const NamedValues& names, Logger& logger,
                         const std::function<void(const Row&)>& use) {
   Row row{.table = key};
   while (!block.empty()) {
     const std::size_t end = block.find_first_of(";\n");
-    parse_row(row, block.substr(0, end), logger);
+    parse_row(row, block.substr(0, end), names, logger);
     if (!row.cells.empty()) {
       use(row);
       ++row.number;
@@ -270,10 +182,11 @@ void append_record(std::vector<Record>& records, const Row& row, Logger& logger)
 }
 
 template <typename Record>
-void append_records(std::vector<Record>& records, std::string_view block, const std::string& key, Logger& logger) {
+void append_records(std::vector<Record>& records, std::string_view block, const std::string& key,
+                    const NamedValues& names, Logger& logger) {
   // No row is shorter than a digit and a blank a column. Room that stays unused costs nothing.
   records.reserve(records.size() + block.size() / (2 * Columns<Record>::widths[0]) + 1);
-  parse_matrix_block(block, key, logger, [&](const Row& row) { append_record(records, row, logger); });
+  parse_matrix_block(block, key, names, logger, [&](const Row& row) { append_record(records, row, logger); });
 }
 
 /// A polynomial lists its coefficients from the highest power down to the constant.
@@ -313,77 +226,141 @@ void apply_cost(MatpowerGenerator& generator, const Row& row, Logger& logger) {
   }
 }
 
-double parse_base_mva(std::string_view text, double current, Logger& logger) {
-  text = trim(text.substr(0, text.find_first_of(";\n")));
+double parse_base_mva(std::string_view text, double current, const NamedValues& names, Logger& logger) {
+  text = trim(text);
   if (text.empty()) return current;
-  const std::optional<double> value = take_number(text);
-  if (!value) throw Noted(std::invalid_argument("stod"), "mpc.baseMVA is no number: " + clean_text(text));
-  if (std::abs(*value) == std::numeric_limits<double>::max()) throw std::out_of_range("stod");
+  const std::string_view whole = text;
+  std::optional<double> value = take_cell(text, names);
+  if (!value) value = take_number(text = whole);
+  if (!value) throw Noted(std::invalid_argument("stod"), "mpc.baseMVA is no number: " + clean_text(whole));
+  if (std::abs(*value) == std::numeric_limits<double>::max()) {
+    throw Noted(std::out_of_range("stod"), "mpc.baseMVA is out of range: " + clean_text(whole));
+  }
   if (!text.empty()) logger.add_error("Not a number: read up to here", "baseMVA", clean_text(text));
   return *value;
 }
 
-/// Takes over one assignment. True when it held the bus table.
-bool read_assignment(MatpowerCase& data, const std::string& key, std::string_view value) {
+/// Takes over a table, a list of names or the base power.
+void read_value(CaseProgram& program, const std::string& key, std::string_view value) {
+  MatpowerCase& data = program.data;
   Logger& logger = data.logger;
-  const auto append = [&](auto& records) {
-    append_records(records, text_in_brackets(value, '[', ']', key, logger), key, logger);
-  };
+  const NamedValues names = program.names();
+  const auto table = [&] { return text_in_brackets(value, '[', ']', key, logger); };
+  if (use_table(data, key, [&](auto& records) { append_records(records, table(), key, names, logger); })) return;
   if (key == "baseMVA") {
-    data.base_mva = parse_base_mva(value, data.base_mva, logger);
-  } else if (key == "areas") {
-    append(data.areas);
-  } else if (key == "bus") {
-    append(data.buses);
-    return true;
+    data.base_mva = parse_base_mva(value, data.base_mva, names, logger);
   } else if (key == "bus_name") {
-    const std::vector<std::string> names = parse_cell_texts(text_in_brackets(value, '{', '}', key, logger));
-    for (std::size_t i = 0; i < std::min(names.size(), data.buses.size()); ++i) {
-      if (!names[i].empty()) data.buses[i].name = names[i];
+    const std::vector<std::string> texts = parse_cell_texts(text_in_brackets(value, '{', '}', key, logger));
+    for (std::size_t i = 0; i < std::min(texts.size(), data.buses.size()); ++i) {
+      if (!texts[i].empty()) data.buses[i].name = texts[i];
     }
-  } else if (key == "gen") {
-    append(data.generators);
   } else if (key == "gencost") {
     // Rows beyond the generators hold the costs of reactive power.
-    parse_matrix_block(text_in_brackets(value, '[', ']', key, logger), key, logger, [&](const Row& row) {
+    parse_matrix_block(table(), key, names, logger, [&](const Row& row) {
       if (row.number <= data.generators.size()) apply_cost(data.generators[row.number - 1], row, logger);
     });
-  } else if (key == "branch") {
-    append(data.branches);
-  } else if (key == "dcbus" || key == "busdc") {
-    append(data.dc_buses);
-  } else if (key == "dcconv" || key == "convdc") {
-    append(data.converters);
-  } else if (key == "dcbranch" || key == "branchdc") {
-    append(data.dc_branches);
   } else if (key == "dcline") {
     logger.add_warning("The table of DC lines is not read", key);
   }
-  return false;
 }
 
-// Some cases end in program lines that bring ohms and kW to the units of the format. Their comments tell which.
+/// Takes a statement off the front of the text. It ends outside brackets and quotes; one whose bracket never closes
+/// ends in front of the next table.
+std::string_view take_statement(std::string_view& text) {
+  int depth = 0;
+  bool quoted = false;
+  std::size_t end = 0;
+  for (; end < text.size(); ++end) {
+    const char c = text[end];
+    if (c == '\n') quoted = false;
+    if (c == '\'') quoted = !quoted;
+    if (quoted) continue;
+    if (c == '(' || c == '[' || c == '{') ++depth;
+    if (c == ')' || c == ']' || c == '}') depth = std::max(depth - 1, 0);
+    if (depth == 0 ? c == ';' || c == ',' || c == '\n' : text.substr(end).starts_with("\nmpc.")) break;
+  }
+  const std::string_view statement = text.substr(0, end);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  return statement;
+}
+
+/// Position of the sign of an assignment; those of comparisons don't count.
+std::size_t find_assignment(std::string_view statement) {
+  for (std::size_t i = 1; i + 1 < statement.size(); ++i) {
+    if (statement[i] != '=') continue;
+    if (statement[i + 1] == '=') {
+      ++i;
+    } else if (!std::string_view("~<>!").contains(statement[i - 1])) {
+      return i;
+    }
+  }
+  return std::string_view::npos;
+}
+
+bool is_name(std::string_view text) { return text.find_first_of(" \t\r\n([{") == std::string_view::npos; }
+
+/// Runs the statements of a file. True when one of them is the bus table.
+bool run_statements(CaseProgram& program, std::string_view code) {
+  constexpr std::string_view block_words[] = {"if", "for", "while", "switch", "try"};
+  bool has_buses = false;
+  int blocks = 0;  // around the statement: nobody decides here whether it counts
+  while (!code.empty()) {
+    const std::string_view statement = trim(take_statement(code));
+    const std::string_view first_word = statement.substr(0, statement.find_first_of(" \t("));
+    if (std::ranges::contains(block_words, first_word)) ++blocks;
+    if (first_word == "end" && blocks > 0) --blocks;
+    if (blocks > 0 && statement.starts_with("mpc.")) {
+      program.data.logger.add_error("The statement is not carried out", clean_text(statement), "it has a condition");
+    }
+    const std::size_t sign = find_assignment(statement);
+    if (blocks > 0 || sign == std::string_view::npos || first_word == "function") continue;
+    const std::string_view target = trim(statement.substr(0, sign));
+    const std::string_view value = statement.substr(sign + 1);
+    if (target.starts_with("mpc.") && is_name(target)) {
+      read_value(program, std::string(target.substr(4)), value);
+      has_buses |= target == "mpc.bus";
+    } else if (!target.starts_with('[')) {  // such a list takes the names of columns, which are known
+      program.assign(target, value);
+    }
+  }
+  return has_buses;
+}
+
+// Some cases hold ohms and kW. Program lines at their end bring them to the units of the format, or a comment asks for
+// it.
 constexpr std::string_view converts_ohms = "Ohms to p.u.";
 constexpr std::string_view converts_kilowatts = "kW to MW";
 
-void convert_units(MatpowerCase& data, std::string_view text) {
-  if (text.contains(converts_ohms) && !data.buses.empty()) {
-    const double S = 1e6 * data.base_mva;
-    const double V = 1e3 * data.buses.front().baseKV;
-    const double Z = V * V / S;
-    if (S != 0.0 && Z != 0.0) {
-      for (MatpowerBranch& branch : data.branches) {
-        branch.r /= Z;
-        branch.x /= Z;
-      }
-      data.logger.add_warning("Converted Ohms to p.u.");
-    }
+/// False when the base voltage or power is unknown.
+bool convert_ohms(MatpowerCase& data) {
+  if (data.buses.empty()) return false;
+  const double S = 1e6 * data.base_mva;
+  const double V = 1e3 * data.buses.front().baseKV;
+  const double Z = V * V / S;
+  if (S == 0.0 || Z == 0.0) return false;
+  for (MatpowerBranch& branch : data.branches) {
+    branch.r /= Z;
+    branch.x /= Z;
   }
-  if (text.contains(converts_kilowatts)) {
-    for (MatpowerBus& bus : data.buses) {
-      bus.Pd /= 1000.0;
-      bus.Qd /= 1000.0;
-    }
+  return true;
+}
+
+bool convert_kilowatts(MatpowerCase& data) {
+  for (MatpowerBus& bus : data.buses) {
+    bus.Pd /= 1000.0;
+    bus.Qd /= 1000.0;
+  }
+  return true;
+}
+
+/// Where program lines have changed a table, they alone count.
+void convert_units(const CaseProgram& program, std::string_view text) {
+  MatpowerCase& data = program.data;
+  const std::set<std::string, std::less<>>& changed = program.changed_tables;
+  if (text.contains(converts_ohms) && (changed.empty() ? convert_ohms(data) : changed.contains("branch"))) {
+    data.logger.add_warning("Converted Ohms to p.u.");
+  }
+  if (text.contains(converts_kilowatts) && (changed.empty() ? convert_kilowatts(data) : changed.contains("bus"))) {
     data.logger.add_warning("Converted kW to MW");
   }
 }
@@ -392,18 +369,9 @@ void convert_units(MatpowerCase& data, std::string_view text) {
 
 bool parse_matpower_case(MatpowerCase& data, std::string_view text, const std::string& file_name) {
   const std::string code = strip_comments(text, data.logger);
-  const bool converts_units = text.contains(converts_ohms) || text.contains(converts_kilowatts);
-  bool has_buses = false;
-  for (std::string_view rest = code; !rest.empty();) {
-    std::string_view value = take_until(rest, "mpc.");
-    if (!value.contains('=')) continue;
-    const std::string key(trim(take_until(value, "=")));
-    has_buses |= read_assignment(data, key, value);
-    if (key.contains('(') && !key.contains('\n') && !converts_units) {
-      data.logger.add_warning("A change of single values is not carried out", clean_text(key));
-    }
-  }
-  convert_units(data, text);
+  CaseProgram program{.data = data};
+  const bool has_buses = run_statements(program, code);
+  convert_units(program, text);
   if (!has_buses) data.logger.add_error("No bus data", file_name);
   return has_buses;
 }

@@ -21,8 +21,8 @@ struct RawConversion {
 
   /// Nothing when the file has no such bus.
   std::shared_ptr<Bus> find_bus(std::int32_t number) const;
-  /// Ends the import when the file has no such bus.
-  std::shared_ptr<Bus> get_bus(std::int32_t number, const std::string& device) const;
+  /// Ends the import when the file has no such bus. The device that names it goes by its kind and its code.
+  std::shared_ptr<Bus> get_bus(std::int32_t number, std::string_view kind, std::string code) const;
 };
 
 /// Loads, generators and shunts.

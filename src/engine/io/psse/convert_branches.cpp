@@ -3,6 +3,7 @@
 #include <format>
 #include <limits>
 #include <numbers>
+#include <tuple>
 
 #include "engine/devices/line.hpp"
 #include "engine/devices/shunt.hpp"
@@ -30,30 +31,49 @@ void set_ratings(BranchParent& branch, const Record& record) {
   if (record.RATE1 > 0.0 && record.RATE3 > 0.0) branch.protection_rating_factor.fill(record.RATE3 / record.RATE1);
 }
 
+// clang-format off
 // Transformers. The units of their data are codes of the record:
-//   CW   1 per unit of the bus voltage, 2 kV, 3 per unit of the winding's rated voltage
-//   CZ   1 per unit on the system's base power, 2 on the transformer's, 3 losses in W and impedance on the
-//   transformer's CM   1 per unit on the system's base power, 2 core losses in W and exciting current on the
-//   transformer's
+//
+//        1                              2                                 3
+//   CW   1 is the bus's base voltage    kV                                1 is the winding's rated voltage
+//   CZ   on the system's base power     on the transformer's              losses in W, impedance on the transformer's
+//   CM   on the system's base power     core losses in W, exciting current on the transformer's
+//
+// Each winding k has an ideal ratio t_k to its bus, per unit of the bus's base voltage, and the impedance Z lies between
+// them. A device has one tap m, and fixed ratios v_f and v_t that follow from its rated voltages:
+//
+//   V_1 / t_1 ---- Z ---- V_2 / t_2    is    V_f / (m v_f) ---- Z' ---- V_t / v_t
+//
+//   with    m = t_1 / t_2 · v_t / v_f    and    Z' = Z (t_2 / v_t)²
+// clang-format on
 
 /// Voltage that a winding is made for.
 double rated_voltage(const PsseTransformerWinding& winding, const Bus& bus) {
   return winding.NOMV != 0.0 ? winding.NOMV : bus.Vnom;
 }
 
-/// Position of a winding's tap, per unit of its rated voltage.
-double winding_tap(const PsseTransformerWinding& winding, const Bus& bus, std::int32_t CW) {
-  const double rated = rated_voltage(winding, bus);
-  const bool has_voltages = rated != 0.0 && bus.Vnom != 0.0;
-  if (CW == 2) return has_voltages ? winding.WINDV / rated : 1.0;
-  if (CW == 3 || !has_voltages) return winding.WINDV;
-  return winding.WINDV * bus.Vnom / rated;
+/// The t_k of above.
+double winding_ratio(const PsseTransformerWinding& winding, const Bus& bus, std::int32_t CW) {
+  if (CW == 2) return bus.Vnom > 0.0 ? winding.WINDV / bus.Vnom : 1.0;
+  if (CW == 3 && bus.Vnom > 0.0) return winding.WINDV * rated_voltage(winding, bus) / bus.Vnom;
+  return winding.WINDV;
 }
 
-struct Impedance {
-  double R;
-  double X;
-};
+/// Sets the tap and scales the impedance. The rated voltages stand already.
+void set_ratios(const RawConversion& raw, Transformer2W& transformer, double t_from, double t_to) {
+  const auto [v_from, v_to] = transformer.get_virtual_taps();
+  const double tap = t_from / t_to * v_to / v_from;
+  if (!(tap > 0.0) || !std::isfinite(tap)) {
+    raw.logger.add_warning("The tap ratio is not positive: read as 1", transformer.name, std::to_string(tap));
+    return;
+  }
+  transformer.tap_module.fill(tap);
+  const double scale = t_to / v_to * (t_to / v_to);
+  transformer.R *= scale;
+  transformer.X *= scale;
+}
+
+using Impedance = std::pair<double, double>;  // R and X
 
 /// Per unit on the system's base power.
 Impedance to_system_base(double R, double X, double SBASE, std::int32_t CZ, double system_base) {
@@ -84,35 +104,36 @@ void set_core(Transformer2W& transformer, const PsseTransformer& record, double 
   transformer.B = -std::sqrt(std::max(Y * Y - G * G, 0.0));
 }
 
+/// A transformer with the voltages of its buses.
+Transformer2WArgs transformer_args(const RawConversion& raw, const std::string& code, const std::shared_ptr<Bus>& from,
+                                   const std::shared_ptr<Bus>& to) {
+  const auto [LV, HV] = std::minmax({from->Vnom, to->Vnom});
+  return {.nt = raw.grid.nt, .name = code, .code = code, .bus_from = from, .bus_to = to, .HV = HV, .LV = LV};
+}
+
 std::shared_ptr<Transformer2W> convert_raw_transformer_2w(const RawConversion& raw, const PsseTransformer& record) {
   const std::string code = code_of(record);
-  const auto from = raw.get_bus(record.I, code);
-  const auto to = raw.get_bus(record.J, code);
+  const auto from = raw.get_bus(record.I, "transformer", code);
+  const auto to = raw.get_bus(record.J, "transformer", code);
   const auto& [first, second, unused] = record.windings;
-  const auto [LV, HV] = std::minmax({rated_voltage(first, *from), rated_voltage(second, *to)});
-  const auto& z = record.impedances;
-  const auto [R, X] = to_system_base(z.R1_2, z.X1_2, z.SBASE1_2, record.CZ, raw.data.SBASE);
-  double tap = winding_tap(first, *from, record.CW) / winding_tap(second, *to, record.CW);
-  if (!(tap > 0.0) || !std::isfinite(tap)) {
-    raw.logger.add_warning("The tap ratio is not positive: read as 1", code, std::to_string(tap));
-    tap = 1.0;
+  Transformer2WArgs args = transformer_args(raw, code, from, to);
+  // Between buses of one voltage nothing would tell which side is rated higher: there the tap holds the whole ratio.
+  if (from->Vnom != to->Vnom) {
+    std::tie(args.LV, args.HV) = std::minmax({rated_voltage(first, *from), rated_voltage(second, *to)});
   }
-  const auto transformer = std::make_shared<Transformer2W>(Transformer2WArgs{.nt = raw.grid.nt,
-                                                                             .name = code,
-                                                                             .code = code,
-                                                                             .bus_from = from,
-                                                                             .bus_to = to,
-                                                                             .HV = HV,
-                                                                             .LV = LV,
-                                                                             .active = record.STAT > 0,
-                                                                             .r = R,
-                                                                             .x = X,
-                                                                             .tap_module = tap,
-                                                                             .tap_phase = first.ANG * degree});
+  const auto& z = record.impedances;
+  std::tie(args.r, args.x) = to_system_base(z.R1_2, z.X1_2, z.SBASE1_2, record.CZ, raw.data.SBASE);
+  args.tap_phase = first.ANG * degree;
+  args.active = record.STAT > 0;
+  const auto transformer = std::make_shared<Transformer2W>(args);
+  set_ratios(raw, *transformer, winding_ratio(first, *from, record.CW), winding_ratio(second, *to, record.CW));
   set_core(*transformer, record, raw.data.SBASE);
   set_ratings(*transformer, first);
   return transformer;
 }
+
+constexpr double no_impedance = 1e-9;        // rounding errors, per unit
+constexpr double smallest_reactance = 1e-5;  // per unit
 
 /// Winding k is off when STAT names it: 2 the second, 3 the third, 4 the first.
 bool is_winding_active(std::int32_t STAT, std::size_t k) {
@@ -122,7 +143,8 @@ bool is_winding_active(std::int32_t STAT, std::size_t k) {
 
 std::shared_ptr<Transformer3W> convert_raw_transformer_3w(const RawConversion& raw, const PsseTransformer& record) {
   const std::string code = std::format("{}_{}_{}_{}", record.I, record.J, record.K, record.CKT);
-  const std::array buses{raw.get_bus(record.I, code), raw.get_bus(record.J, code), raw.get_bus(record.K, code)};
+  const std::array buses{raw.get_bus(record.I, "transformer", code), raw.get_bus(record.J, "transformer", code),
+                         raw.get_bus(record.K, "transformer", code)};
   const std::array<PsseTransformerWinding, 3>& windings = record.windings;
   const double S = raw.data.SBASE;
   const auto& z = record.impedances;
@@ -140,12 +162,12 @@ std::shared_ptr<Transformer3W> convert_raw_transformer_3w(const RawConversion& r
                                                         .V2 = rated_voltage(windings[1], *buses[1]),
                                                         .V3 = rated_voltage(windings[2], *buses[2]),
                                                         .active = record.STAT > 0,
-                                                        .r12 = z12.R,
-                                                        .r23 = z23.R,
-                                                        .r31 = z31.R,
-                                                        .x12 = z12.X,
-                                                        .x23 = z23.X,
-                                                        .x31 = z31.X,
+                                                        .r12 = z12.first,
+                                                        .r23 = z23.first,
+                                                        .r31 = z31.first,
+                                                        .x12 = z12.second,
+                                                        .x23 = z23.second,
+                                                        .x31 = z31.second,
                                                         .rate12 = windings[0].RATE1,
                                                         .rate23 = windings[1].RATE1,
                                                         .rate31 = windings[2].RATE1});
@@ -153,7 +175,9 @@ std::shared_ptr<Transformer3W> convert_raw_transformer_3w(const RawConversion& r
   transformer->bus0()->Va0.fill(z.ANSTAR * degree);
   for (std::size_t k = 0; k < windings.size(); ++k) {
     Winding& winding = *transformer->windings()[k];
-    winding.tap_module.fill(winding_tap(windings[k], *buses[k], record.CW));
+    // The impedances between the windings may cancel out in one of them. It still has its tap and its phase shift.
+    if (std::hypot(winding.R, winding.X) < no_impedance) winding.X = smallest_reactance;
+    set_ratios(raw, winding, winding_ratio(windings[k], *buses[k], record.CW), 1.0);
     winding.tap_phase.fill(windings[k].ANG * degree);
     winding.active.fill(is_winding_active(record.STAT, k));
     set_ratings(winding, windings[k]);
@@ -189,6 +213,20 @@ void add_line_shunt(RawConversion& raw, const std::string& line, const std::shar
       ShuntArgs{.nt = raw.grid.nt, .bus = bus, .name = line, .code = bus->code + "_1", .G = G * S, .B = B * S}));
 }
 
+/// The impedance of such a line is per unit at both ends: only a transformer has no ratio there.
+void add_line_between_voltages(RawConversion& raw, const PsseBranch& record, const std::shared_ptr<Bus>& from,
+                               const std::shared_ptr<Bus>& to) {
+  Transformer2WArgs args = transformer_args(raw, code_of(record), from, to);
+  args.r = record.R;
+  args.x = record.X;
+  args.b = record.B;
+  args.active = record.ST != 0;
+  const auto transformer = std::make_shared<Transformer2W>(args);
+  set_ratings(*transformer, record);
+  raw.grid.add_transformer(transformer);
+  raw.logger.add_info("Branch as 2w transformer", args.code);
+}
+
 void convert_lines(RawConversion& raw) {
   constexpr std::int32_t highest = std::numeric_limits<std::int32_t>::max();
   for (PsseBranch record : raw.data.branches) {
@@ -198,19 +236,23 @@ void convert_lines(RawConversion& raw) {
       raw.logger.add_error("Invalid branch ", code);
       continue;
     }
-    const auto from = raw.get_bus(record.I, code);
-    const auto to = raw.get_bus(record.J, code);
-    const auto line = std::make_shared<Line>(LineArgs{.nt = raw.grid.nt,
-                                                      .name = code,
-                                                      .code = code,
-                                                      .bus_from = from,
-                                                      .bus_to = to,
-                                                      .r = record.R,
-                                                      .x = record.X,
-                                                      .b = record.B,
-                                                      .active = record.ST != 0});
-    set_ratings(*line, record);
-    raw.grid.add_line(line);
+    const auto from = raw.get_bus(record.I, "branch", code);
+    const auto to = raw.get_bus(record.J, "branch", code);
+    if (from->Vnom != to->Vnom && from->Vnom > 0.0 && to->Vnom > 0.0) {
+      add_line_between_voltages(raw, record, from, to);
+    } else {
+      const auto line = std::make_shared<Line>(LineArgs{.nt = raw.grid.nt,
+                                                        .name = code,
+                                                        .code = code,
+                                                        .bus_from = from,
+                                                        .bus_to = to,
+                                                        .r = record.R,
+                                                        .x = record.X,
+                                                        .b = record.B,
+                                                        .active = record.ST != 0});
+      set_ratings(*line, record);
+      raw.grid.add_line(line);
+    }
     add_line_shunt(raw, code, from, record.GI, record.BI);
     add_line_shunt(raw, code, to, record.GJ, record.BJ);
   }

@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <format>
 #include <numbers>
 #include <stdexcept>
 
+#include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/shunt.hpp"
 #include "engine/devices/substation.hpp"
@@ -81,10 +83,12 @@ void convert_buses(RawConversion& raw) {
 
 std::shared_ptr<Bus> RawConversion::find_bus(std::int32_t number) const { return find(buses, number); }
 
-std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, const std::string& device) const {
+std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_view kind, std::string code) const {
   if (const auto bus = find_bus(number)) return bus;
-  logger.add_error("The file has no such bus", device, std::to_string(number));
-  throw std::out_of_range("map::at");
+  logger.add_error("The file has no such bus", code, std::to_string(number));
+  std::ranges::replace(code, '_', '-');
+  throw Noted(std::out_of_range("map::at"),
+              std::format("{} {} names bus {}, which the file doesn't have", kind, code, number));
 }
 
 MultiCircuit convert_raw_case(const PSSeCircuit& data, std::size_t nt, std::string name, Logger& logger) {

@@ -1,6 +1,8 @@
 #include <cmath>
 #include <format>
+#include <numbers>
 #include <tuple>
+#include <unordered_set>
 
 #include "engine/devices/generator.hpp"
 #include "engine/devices/load.hpp"
@@ -42,24 +44,46 @@ void convert_generators(RawConversion& raw) {
       continue;
     }
     const double S = std::hypot(record.PG, record.QG);
-    const auto generator = std::make_shared<Generator>(GeneratorArgs{.nt = raw.grid.nt,
-                                                                     .bus = bus,
-                                                                     .name = code,
-                                                                     .code = code,
-                                                                     .P = record.PG,
-                                                                     .Q = record.QG,
-                                                                     .vset = record.VS,
-                                                                     .Qmin = record.QB,
-                                                                     .Qmax = record.QT,
-                                                                     .Snom = record.MBASE,
-                                                                     .active = record.STAT > 0,
-                                                                     .Pmin = record.PB,
-                                                                     .Pmax = record.PT,
-                                                                     .power_factor = S > 0.0 ? record.PG / S : 0.8});
+    const bool holds_voltage = bus->type != BusMode::PQ;  // else its reactive power
+    const auto generator = std::make_shared<Generator>(
+        GeneratorArgs{.nt = raw.grid.nt,
+                      .bus = bus,
+                      .name = code,
+                      .code = code,
+                      .P = record.PG,
+                      .Q = record.QG,
+                      .vset = record.VS,
+                      .Qmin = record.QB,
+                      .Qmax = record.QT,
+                      .Snom = record.MBASE,
+                      .active = record.STAT > 0,
+                      .Pmin = record.PB,
+                      .Pmax = record.PT,
+                      .control_mode = holds_voltage ? GeneratorControlMode::V : GeneratorControlMode::Q,
+                      .power_factor = S > 0.0 ? record.PG / S : 0.8});
     if (record.IREG > 0 && record.IREG != record.I) {
       if (const auto controlled = raw.find_bus(record.IREG)) generator->control_bus.fill(controlled);
     }
     raw.grid.add_generator(generator);
+  }
+}
+
+/// A swing bus keeps the voltage of the file, also when no machine there holds it.
+void convert_sources(RawConversion& raw) {
+  std::unordered_set<const Bus*> with_machine;
+  for (const auto& generator : raw.grid.generators) {
+    if (generator->active.get(0)) with_machine.insert(generator->bus.get());
+  }
+  for (const auto& bus : raw.grid.buses) {
+    if (bus->type != BusMode::Slack || with_machine.contains(bus.get())) continue;
+    raw.grid.add_external_grid(
+        std::make_shared<ExternalGrid>(ExternalGridArgs{.nt = raw.grid.nt,
+                                                        .bus = bus,
+                                                        .name = "ExternalGrid_" + bus->code,
+                                                        .code = bus->code + "_1",
+                                                        .Vm = bus->Vm0.get(0),
+                                                        .Va = bus->Va0.get(0) * 180.0 / std::numbers::pi,
+                                                        .mode = ExternalGridMode::VD}));
   }
 }
 
@@ -128,6 +152,7 @@ void convert_switched_shunts(RawConversion& raw) {
 void convert_raw_injections(RawConversion& raw) {
   convert_loads(raw);
   convert_generators(raw);
+  convert_sources(raw);
   convert_fixed_shunts(raw);
   convert_switched_shunts(raw);
 }

@@ -27,19 +27,20 @@ void convert_two_terminal_lines(RawConversion& raw) {
     const auto& [rectifier, inverter] = std::tie(record.rectifier, record.inverter);
     if (rectifier.IP < 1 || inverter.IP < 1) continue;
     const std::string code = link_code(rectifier.IP, inverter.IP);
-    raw.grid.add_hvdc_line(std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
-                                                                   .bus_from = raw.get_bus(rectifier.IP, code),
-                                                                   .bus_to = raw.get_bus(inverter.IP, code),
-                                                                   .name = code,
-                                                                   .active = record.MDC != 0,
-                                                                   .code = code,
-                                                                   .rate = unlimited_rate,
-                                                                   .pset = scheduled_power(record),
-                                                                   .r = record.RDC,
-                                                                   .min_firing_angle_f = rectifier.ANMN,
-                                                                   .max_firing_angle_f = rectifier.ANMX,
-                                                                   .min_firing_angle_t = inverter.ANMN,
-                                                                   .max_firing_angle_t = inverter.ANMX}));
+    raw.grid.add_hvdc_line(
+        std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
+                                                .bus_from = raw.get_bus(rectifier.IP, "DC line", code),
+                                                .bus_to = raw.get_bus(inverter.IP, "DC line", code),
+                                                .name = code,
+                                                .active = record.MDC != 0,
+                                                .code = code,
+                                                .rate = unlimited_rate,
+                                                .pset = scheduled_power(record),
+                                                .r = record.RDC,
+                                                .min_firing_angle_f = rectifier.ANMN,
+                                                .max_firing_angle_f = rectifier.ANMX,
+                                                .min_firing_angle_t = inverter.ANMN,
+                                                .max_firing_angle_t = inverter.ANMX}));
   }
 }
 
@@ -61,17 +62,18 @@ void convert_vsc_lines(RawConversion& raw) {
     if (first.IBUS < 1 || second.IBUS < 1) continue;
     const std::string code = link_code(first.IBUS, second.IBUS);
     const double rate = std::max(first.SMAX, second.SMAX);
-    raw.grid.add_hvdc_line(std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
-                                                                   .bus_from = raw.get_bus(first.IBUS, code),
-                                                                   .bus_to = raw.get_bus(second.IBUS, code),
-                                                                   .name = code,
-                                                                   .active = record.MDC != 0,
-                                                                   .code = code,
-                                                                   .rate = rate > 0.0 ? rate : unlimited_rate,
-                                                                   .pset = scheduled_power(first, second),
-                                                                   .r = record.RDC,
-                                                                   .Vset_f = voltage_set_point(first),
-                                                                   .Vset_t = voltage_set_point(second)}));
+    raw.grid.add_hvdc_line(
+        std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
+                                                .bus_from = raw.get_bus(first.IBUS, "VSC line", code),
+                                                .bus_to = raw.get_bus(second.IBUS, "VSC line", code),
+                                                .name = code,
+                                                .active = record.MDC != 0,
+                                                .code = code,
+                                                .rate = rate > 0.0 ? rate : unlimited_rate,
+                                                .pset = scheduled_power(first, second),
+                                                .r = record.RDC,
+                                                .Vset_f = voltage_set_point(first),
+                                                .Vset_t = voltage_set_point(second)}));
   }
 }
 
@@ -84,8 +86,8 @@ void convert_facts_devices(RawConversion& raw) {
       raw.logger.add_error("Invalid upfc ", code);
       continue;
     }
-    const auto from = raw.get_bus(record.I, code);
-    const auto to = raw.get_bus(record.J, code);
+    const auto from = raw.get_bus(record.I, "FACTS device", code);
+    const auto to = raw.get_bus(record.J, "FACTS device", code);
     if (record.MODE != constant_impedance) continue;
     raw.grid.add_upfc(std::make_shared<Upfc>(UpfcArgs{.nt = raw.grid.nt,
                                                       .bus_from = from,

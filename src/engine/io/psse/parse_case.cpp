@@ -5,7 +5,9 @@
 #include <limits>
 #include <stdexcept>
 
+#include "engine/core/notes.hpp"
 #include "engine/io/psse/columns.hpp"
+#include "engine/io/psse/sections.hpp"
 
 namespace zelk {
 
@@ -21,17 +23,11 @@ struct Input {
   std::string_view group;   // that is being read
   std::string_view record;  // its first line
 
-  /// Takes the lines of a group. Files name it in several ways.
-  Lines take(std::initializer_list<std::string_view> names) {
-    Lines lines;
-    for (const std::string_view name : names) {
-      const auto section = sections.find(name);
-      if (section == sections.end()) continue;
-      lines.insert(lines.end(), section->second.begin(), section->second.end());
-      sections.erase(section);
-    }
-    group = *names.begin();
-    return lines;
+  /// Takes the lines of a group.
+  Lines take(std::string_view name) {
+    group = name;
+    const auto section = sections.find(name);
+    return section == sections.end() ? Lines{} : std::move(sections.extract(section).mapped());
   }
 
   /// The group and the fields that come first, which tell a record from others.
@@ -91,9 +87,8 @@ void parse_line(std::string_view line, const Column<Record> (&columns)[n], Recor
 
 /// One record a line.
 template <typename Record, std::size_t n>
-std::vector<Record> parse_records(Input& input, std::initializer_list<std::string_view> names,
-                                  const Column<Record> (&columns)[n]) {
-  const Lines lines = input.take(names);
+std::vector<Record> parse_records(Input& input, std::string_view group, const Column<Record> (&columns)[n]) {
+  const Lines lines = input.take(group);
   std::vector<Record> records(lines.size());
   for (std::size_t i = 0; i < lines.size(); ++i) {
     input.record = lines[i];
@@ -117,11 +112,11 @@ std::vector<PsseBus> parse_buses(Input& input) {
     input.logger.add_warning("A bus record without a comma is skipped", clean_text(line.substr(0, 40)));
     return true;
   });
-  return parse_records(input, {"bus"}, bus_columns);
+  return parse_records(input, "bus", bus_columns);
 }
 
 std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
-  const Lines lines = input.take({"induction machine"});
+  const Lines lines = input.take("induction machine");
   std::vector<PsseInductionMachine> machines;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     PsseInductionMachine& machine = machines.emplace_back();
@@ -132,15 +127,12 @@ std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
     parse_line(lines[++i], induction_machine_model_columns, machine, input);
     parse_line(lines[++i], induction_machine_end_columns, machine, input);
   }
-  if (!machines.empty()) {
-    input.logger.add_warning("Induction machines are not converted", "", std::to_string(machines.size()));
-  }
   return machines;
 }
 
 /// Versions from 34 on let three blocks of nodes, switches and terminals follow each substation.
 std::vector<PsseSubstation> parse_substations(Input& input) {
-  const Lines lines = input.take({"substation"});
+  const Lines lines = input.take("substation");
   std::vector<PsseSubstation> substations;
   if (lines.empty()) return substations;
   if (input.version < 34) throw std::runtime_error("Unsupported PSSE substation version");
@@ -158,7 +150,7 @@ std::vector<PsseSubstation> parse_substations(Input& input) {
 }
 
 std::vector<PsseSwitchingDevice> parse_switching_devices(Input& input) {
-  const Lines lines = input.take({"system switching device"});
+  const Lines lines = input.take("system switching device");
   if (!lines.empty() && input.version < 34) {
     throw std::runtime_error("Unsupported PSSE system switching device version");
   }
@@ -176,7 +168,7 @@ std::vector<PsseSwitchingDevice> parse_switching_devices(Input& input) {
 
 /// Four lines for two windings, five for three.
 std::vector<PsseTransformer> parse_transformers(Input& input) {
-  const Lines lines = input.take({"transformer"});
+  const Lines lines = input.take("transformer");
   std::vector<PsseTransformer> transformers;
   for (std::size_t i = 0; i < lines.size();) {
     PsseTransformer transformer;
@@ -197,46 +189,45 @@ std::vector<PsseTransformer> parse_transformers(Input& input) {
   return transformers;
 }
 
-/// From version 35 on a table may go on over several lines. Three zeros end it.
-std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& input) {
-  const Lines long_tables = input.version >= 35 ? input.take({"impedance correction table"}) : Lines{};
-  std::vector<PsseImpedanceCorrectionTable> tables;
-  const auto is_closed = [](const std::string& text) {
-    std::vector<std::string_view> tokens;
-    for (std::string_view rest = text; !rest.empty();) tokens.push_back(unquoted(take_token(rest)));
-    const auto is_zero = [](std::string_view token) {
-      return !token.empty() && token.find_first_not_of("0.") == token.npos;
-    };
-    return tokens.size() >= 3 && std::all_of(tokens.end() - 3, tokens.end(), is_zero);
+/// Three zeros end a table that may go on over several lines.
+bool ends_table(std::string_view line) {
+  std::vector<std::string_view> tokens;
+  for (std::string_view rest = trim(strip_comment(line)); !rest.empty();) tokens.push_back(unquoted(take_token(rest)));
+  const auto is_zero = [](std::string_view token) {
+    return !token.empty() && token.find_first_not_of("0.") == token.npos;
   };
+  return tokens.size() >= 3 && std::all_of(tokens.end() - 3, tokens.end(), is_zero);
+}
+
+/// From version 35 on tables may go on; some programs still write one a line.
+std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& input) {
+  const Lines lines = input.take("impedance correction table");
+  const bool may_go_on = input.version >= 35 && std::ranges::any_of(lines, ends_table);
+  std::vector<PsseImpedanceCorrectionTable> tables;
   std::string table;
-  for (const std::string_view line : long_tables) {
-    const std::string text(trim(strip_comment(line)));
-    table += table.empty() ? text : "," + text;
-    if (!is_closed(text)) continue;
+  for (const std::string_view line : lines) {
+    table.append(table.empty() ? "" : ",").append(trim(strip_comment(line)));
+    if (may_go_on && !ends_table(line)) continue;
     input.record = table;
     parse_line(table, impedance_correction_columns, tables.emplace_back(), input);
     table.clear();
   }
   if (!table.empty()) throw std::runtime_error("Impedance correction table termination not found");
-  std::ranges::move(
-      parse_records(input, {"impedance correction table", "impedance correction"}, impedance_correction_columns),
-      std::back_inserter(tables));
   return tables;
 }
 
 /// The lines of a group whose records take three each.
-Lines take_in_threes(Input& input, std::initializer_list<std::string_view> names) {
-  Lines lines = input.take(names);
+Lines take_in_threes(Input& input, std::string_view group) {
+  Lines lines = input.take(group);
   if (lines.size() % 3 != 0) {
-    throw std::runtime_error("Raw files must contain exactly 3 rows per " + std::string(input.group) +
+    throw std::runtime_error("Raw files must contain exactly 3 rows per " + std::string(group) +
                              " object, the file contains " + std::to_string(lines.size()));
   }
   return lines;
 }
 
 std::vector<PsseTwoTerminalDcLine> parse_two_terminal_dc_lines(Input& input) {
-  const Lines lines = take_in_threes(input, {"two-terminal dc line", "2-terminal dc line", "two-terminal dc"});
+  const Lines lines = take_in_threes(input, "two-terminal dc line");
   std::vector<PsseTwoTerminalDcLine> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
@@ -248,7 +239,7 @@ std::vector<PsseTwoTerminalDcLine> parse_two_terminal_dc_lines(Input& input) {
 }
 
 std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
-  const Lines lines = take_in_threes(input, {"vsc dc line", "vsc dc", "voltage source converter"});
+  const Lines lines = take_in_threes(input, "vsc dc line");
   std::vector<PsseVscDcLine> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
@@ -260,10 +251,15 @@ std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
 }
 
 /// Groups that no grid is made from, and those that nobody knows.
-void report_the_rest(Input& input) {
-  if (!input.take({"gne", "gne device"}).empty()) input.logger.add_warning("GNE data is parsed but not converted");
-  input.take({"info", "comment", "comment2", "system-wide", "multi-section line", "multi-section line group",
-              "multi-section line grouping"});
+void report_the_rest(Input& input, const PSSeCircuit& data) {
+  const auto report = [&](const char* message, std::size_t records) {
+    if (records > 0) input.logger.add_warning(message, "", std::to_string(records));
+  };
+  report("Induction machines are not converted", data.induction_machines.size());
+  report("Impedance correction tables are not applied", data.impedance_correction_tables.size());
+  report("Multi-section line groups are not applied", input.take("multi-section line").size());
+  if (!input.take("gne device").empty()) input.logger.add_warning("GNE data is parsed but not converted");
+  input.take("system-wide");
   for (const auto& [name, lines] : input.sections) {
     if (!lines.empty()) input.logger.add_warning("The record group is not read", name, std::to_string(lines.size()));
   }
@@ -281,48 +277,45 @@ std::optional<double> version_in_comment(std::string_view line) {
   return std::nullopt;
 }
 
-PSSeCircuit parse_case_identification(Input& input) {
-  const Lines info = input.take({"info"});
-  if (info.empty()) throw std::out_of_range("map::at");
+PSSeCircuit parse_case_identification(std::string_view line, Logger& logger) {
+  if (line.empty()) throw Noted(std::out_of_range("map::at"), "The file is empty or cannot be read");
   PSSeCircuit data;
-  input.record = info.front();
-  parse_line(info.front(), case_columns, data, input);
-  if (count_tokens(info.front()) < 3) data.REV = version_in_comment(info.front()).value_or(data.REV);
+  parse_line(line, case_columns, data, {.logger = logger, .group = "case identification", .record = line});
+  if (count_tokens(line) < 3) data.REV = version_in_comment(line).value_or(data.REV);
   return data;
 }
 
 }  // namespace
 
-PSSeCircuit parse_raw_case(RawSections sections, Logger& logger) {
-  Input input{.sections = std::move(sections), .logger = logger};
-  PSSeCircuit data = parse_case_identification(input);
+PSSeCircuit parse_raw_case(std::string_view text, Logger& logger) {
+  PSSeCircuit data = parse_case_identification(take_header(text), logger);
   const std::int32_t version = to_integer(data.REV);
-  input.version = version < 29 ? 33 : std::min(version, 36);
+  const int layout = version < 29 ? 33 : std::min(version, 36);
+  Input input{.sections = split_raw_text(text, layout, logger), .logger = logger, .version = layout};
 
   data.buses = parse_buses(input);
-  data.areas = parse_records(input, {"area", "area data", "area interchange"}, area_columns);
-  data.inter_area_transfers =
-      parse_records(input, {"inter-area transfer", "interarea transfer"}, inter_area_transfer_columns);
-  data.zones = parse_records(input, {"zone"}, zone_columns);
-  data.owners = parse_records(input, {"owner"}, owner_columns);
-  data.loads = parse_records(input, {"load"}, load_columns);
-  data.fixed_shunts = parse_records(input, {"fixed shunt", "fixed bus shunt", "shunt"}, fixed_shunt_columns);
-  data.switched_shunts = parse_records(input, {"switched shunt"}, switched_shunt_columns);
+  data.areas = parse_records(input, "area", area_columns);
+  data.inter_area_transfers = parse_records(input, "inter-area transfer", inter_area_transfer_columns);
+  data.zones = parse_records(input, "zone", zone_columns);
+  data.owners = parse_records(input, "owner", owner_columns);
+  data.loads = parse_records(input, "load", load_columns);
+  data.fixed_shunts = parse_records(input, "fixed shunt", fixed_shunt_columns);
+  data.switched_shunts = parse_records(input, "switched shunt", switched_shunt_columns);
   data.substations = parse_substations(input);
-  data.generators = parse_records(input, {"generator", "unit"}, generator_columns);
+  data.generators = parse_records(input, "generator", generator_columns);
   data.induction_machines = parse_induction_machines(input);
-  data.branches = parse_records(input, {"branch", "nontransformer branch"}, branch_columns);
+  data.branches = parse_records(input, "branch", branch_columns);
   data.transformers = parse_transformers(input);
   data.impedance_correction_tables = parse_impedance_corrections(input);
   data.two_terminal_dc_lines = parse_two_terminal_dc_lines(input);
   data.vsc_dc_lines = parse_vsc_dc_lines(input);
-  data.facts_devices = parse_records(input, {"facts device", "facts control device"}, facts_columns);
+  data.facts_devices = parse_records(input, "facts device", facts_columns);
   data.switching_devices = parse_switching_devices(input);
-  report_the_rest(input);
+  report_the_rest(input, data);
 
-  if (version != input.version) {
+  if (version != layout) {
     logger.add_warning("PSSE version normalized to supported range", "", std::to_string(version),
-                       std::to_string(input.version));
+                       std::to_string(layout));
   }
   return data;
 }

@@ -9,7 +9,7 @@
 namespace zelk {
 
 MultiCircuit read_raw_text(std::string_view text, std::string name, Logger& logger) {
-  const PSSeCircuit data = parse_raw_case(split_raw_text(text, logger), logger);
+  const PSSeCircuit data = parse_raw_case(text, logger);
   return convert_raw_case(data, 1, std::move(name), logger);
 }
 

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "engine/io/matpower/arithmetic.hpp"
+#include "engine/io/matpower/case.hpp"
+
+namespace zelk {
+
+/// The lines of a case file that compute with its tables, as in
+///
+///   Vbase = mpc.bus(1, BASE_KV) * 1e3;
+///   mpc.branch(:, [BR_R BR_X]) = mpc.branch(:, [BR_R BR_X]) / (Vbase^2 / Sbase);
+struct CaseProgram {
+  MatpowerCase& data;
+  std::map<std::string, arma::mat, std::less<>> variables;
+  std::set<std::string, std::less<>> changed_tables;
+
+  /// What expressions can refer to: variables, the names of columns, the base power and the elements of tables.
+  NamedValues names() const;
+
+  /// Carries out an assignment to a variable or to elements of a table. One that changes the case and can't be carried
+  /// out is an error in the case's log.
+  void assign(std::string_view target, std::string_view expression);
+};
+
+}  // namespace zelk
