@@ -48,17 +48,11 @@ void def_constructors(py::class_<Circuit>& cls) {
 }
 
 void def_records(py::class_<Circuit>& cls) {
-  cls.def_readonly("Sbase", &Circuit::Sbase)
-      .def_readonly("t_idx", &Circuit::t_idx)
-      .def_readonly("bus_data", &Circuit::bus_data)
-      .def_readonly("active_branch_data", &Circuit::active_branch_data)
-      .def_readonly("passive_branch_data", &Circuit::passive_branch_data)
-      .def_readonly("hvdc_data", &Circuit::hvdc_data)
-      .def_readonly("vsc_data", &Circuit::vsc_data)
-      .def_readonly("generator_data", &Circuit::generator_data)
-      .def_readonly("battery_data", &Circuit::battery_data)
-      .def_readonly("load_data", &Circuit::load_data)
-      .def_readonly("shunt_data", &Circuit::shunt_data);
+  cls.def_readonly("Sbase", &Circuit::Sbase).def_readonly("t_idx", &Circuit::t_idx);
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    // Python has no classes for the waters.
+    if constexpr (requires { &Data::nbus; }) cls.def_readonly(record.name, record.data);
+  });
 }
 
 void def_islands(py::class_<Circuit>& cls) {

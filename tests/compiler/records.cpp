@@ -8,20 +8,6 @@ using namespace zelk;
 
 namespace {
 
-/// Calls `visit` with the name of each record of a circuit and a pointer to it.
-template <typename Visit>
-void for_each_record(Visit&& visit) {
-  visit(&NumericalCircuit::bus_data);
-  visit(&NumericalCircuit::active_branch_data);
-  visit(&NumericalCircuit::passive_branch_data);
-  visit(&NumericalCircuit::hvdc_data);
-  visit(&NumericalCircuit::vsc_data);
-  visit(&NumericalCircuit::generator_data);
-  visit(&NumericalCircuit::battery_data);
-  visit(&NumericalCircuit::load_data);
-  visit(&NumericalCircuit::shunt_data);
-}
-
 template <typename T>
 void mark(arma::Col<T>& column, int first) {
   for (std::size_t i = 0; i < column.n_elem; ++i) column[i] = static_cast<T>(first + static_cast<int>(i));
@@ -53,7 +39,7 @@ bool same(const Entry& a, const Entry& b) {
 /// How far the listed columns and the base reach in a record, laid out in their order.
 template <typename Record>
 std::size_t listed_size() {
-  std::size_t end = 2 * sizeof(std::uint64_t);  // the counts
+  std::size_t end = sizeof(std::uint64_t) * (requires { &Record::nelm; &Record::nbus; } ? 2 : 1);  // the counts
   if constexpr (requires { typename Record::Base; }) end = sizeof(typename Record::Base);
   const auto place = [&]<typename Column>(Column Record::*) {
     end = (end + alignof(Column) - 1) / alignof(Column) * alignof(Column) + sizeof(Column);
@@ -75,29 +61,32 @@ TEST_CASE("a new record is in service, joins nothing and counts from zero") {
 }
 
 TEST_CASE("the lists leave out no column") {
-  for_each_record([]<typename Record>(Record NumericalCircuit::*) {
+  for_each_record([]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    CAPTURE(record.name);
     std::size_t other_members = 0;
-    if constexpr (requires { &Record::any_pf_control; }) other_members = alignof(Record);
-    if constexpr (std::is_same_v<Record, GeneratorData>) other_members = sizeof(Record::name_to_idx);
-    CHECK(sizeof(Record) == listed_size<Record>() + other_members);
+    if constexpr (requires { &Data::any_pf_control; }) other_members = alignof(Data);
+    if constexpr (std::is_same_v<Data, GeneratorData>) other_members = sizeof(Data::name_to_idx);
+    CHECK(sizeof(Data) == listed_size<Data>() + other_members);
   });
 }
 
 TEST_CASE("every column of every record survives an island cut") {
   // Four buses and four elements of each kind; the odd ones make the island.
-  NumericalCircuit whole({4, 4, 4, 4, 4, 4, 4, 4}, 50.0, 3);
+  CircuitSizes sizes;
+  for_each_record([&](const auto& record) { sizes.*record.size = 4; });
+  NumericalCircuit whole(sizes, 50.0, 3);
   whole.passive_branch_data.add_phases();
   whole.load_data.add_phases();
   whole.shunt_data.add_phases();
   int first = 1;
-  for_each_record([&]<typename Record>(Record NumericalCircuit::* record) {
-    for_each_field<Record>([&]<typename F>(const F& field) { mark(whole.*record.*field.column, first += 10); });
-    auto& data = whole.*record;
-    if constexpr (requires { data.active; }) data.active.ones();
-    for_each_field<Record>([&]<typename F>(const F& field) {
-      if constexpr (F::holds == Holds::Buses) data.*field.column = {0, 1, 2, 3};
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    Data& data = whole.*record.data;
+    for_each_field<Data>([&]<typename F>(const F& field) {
+      mark(data.*field.column, first += 10);
+      if constexpr (refers(F::holds)) data.*field.column = {0, 1, 2, 3};
       if constexpr (F::holds == Holds::Elements) data.*field.column = {0, 3, 2, 1};
     });
+    if constexpr (requires { data.active; }) data.active.ones();
     if constexpr (requires { data.T; }) data.T = {2, 3, 0, 1};
   });
 
@@ -106,17 +95,19 @@ TEST_CASE("every column of every record survives an island cut") {
   CHECK(island.Sbase == 50.0);
   CHECK(island.t_idx == 3);
   CHECK(!logger.has_logs());
-  for_each_record([&]<typename Record>(Record NumericalCircuit::* record) {
-    for_each_field<Record>([&]<typename F>(const F& field) {
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    constexpr bool stays_whole = std::is_same_v<Data, FluidNodeData> || std::is_same_v<Data, FluidPathData>;
+    for_each_field<Data>([&]<typename F>(const F& field) {
+      CAPTURE(record.name);
       CAPTURE(field.name);
-      const auto& before = whole.*record.*field.column;
-      const auto& after = island.*record.*field.column;
-      REQUIRE(after.size() == 2);
-      for (std::size_t i = 0; i < 2; ++i) {
-        const std::size_t original = 2 * i + 1;
+      const auto& before = whole.*record.data.*field.column;
+      const auto& after = island.*record.data.*field.column;
+      REQUIRE(after.size() == (stays_whole ? 4 : 2));
+      for (std::size_t i = 0; i < after.size(); ++i) {
+        const std::size_t original = stays_whole ? i : 2 * i + 1;
         if constexpr (F::holds == Holds::Origins) {
           CHECK(after[i] == original);
-        } else if constexpr (F::holds == Holds::Buses || F::holds == Holds::Elements) {
+        } else if constexpr (F::holds == Holds::Buses || F::holds == Holds::Generators || F::holds == Holds::Elements) {
           CHECK(2 * after[i] + 1 == before[original]);
         } else {
           CHECK(same(after[i], before[original]));
@@ -124,6 +115,7 @@ TEST_CASE("every column of every record survives an island cut") {
       }
     });
   });
+  CHECK(whole.get_island({}, logger).fluid_node_data.nelm == 0);
 }
 
 TEST_CASE("copies share texts until one of them writes") {

@@ -200,13 +200,7 @@ void compile_branches(Compilation& c) {
       ++k;
     }
   };
-  compile_kind(grid.lines);
-  compile_kind(grid.dc_lines);
-  compile_kind(grid.transformers);
-  compile_kind(grid.windings);
-  compile_kind(grid.upfcs);
-  compile_kind(grid.series_reactances);
-  compile_kind(grid.switches);
+  std::apply([&](const auto&... lists) { (compile_kind(lists), ...); }, grid.branch_lists());
   start_voltages(c, regulators);
 }
 

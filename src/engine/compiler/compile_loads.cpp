@@ -101,10 +101,7 @@ void compile_loads(Compilation& c) {
       ++i;
     }
   };
-  compile_kind(c.grid.loads);
-  compile_kind(c.grid.static_generators);
-  compile_kind(c.grid.external_grids);
-  compile_kind(c.grid.current_injections);
+  std::apply([&](const auto&... lists) { (compile_kind(lists), ...); }, c.grid.load_like_lists());
 }
 
 }  // namespace zelk

@@ -44,27 +44,13 @@ class EventApplier {
 
  private:
   Flags& active_flags(DeviceKindCode kind) {
-    switch (kind) {
-      case DeviceKindCode::Bus:
-        return circuit_.bus_data.active;
-      case DeviceKindCode::Branch:
-        return circuit_.passive_branch_data.active;
-      case DeviceKindCode::Hvdc:
-        return circuit_.hvdc_data.active;
-      case DeviceKindCode::Generator:
-        return circuit_.generator_data.active;
-      case DeviceKindCode::Battery:
-        return circuit_.battery_data.active;
-      case DeviceKindCode::Load:
-        return circuit_.load_data.active;
-      case DeviceKindCode::Shunt:
-        return circuit_.shunt_data.active;
-      case DeviceKindCode::Vsc:
-        return circuit_.vsc_data.active;
-      case DeviceKindCode::NotFound:
-        break;
-    }
-    throw std::runtime_error("Unhandled struct type");
+    Flags* flags = nullptr;
+    for_each_record([&](const auto& record) {
+      if constexpr (requires { (circuit_.*record.data).active; }) {
+        if (record.kind == kind) flags = &(circuit_.*record.data).active;
+      }
+    });
+    return *flags;
   }
 
   void switch_device(std::size_t k, DeviceKindCode kind, bool on) {

@@ -94,16 +94,23 @@ void translate_positions(arma::ivec& positions, Translate&& translate) {
   }
 }
 
-/// Writes into the new record `part` some elements of this one, given ascending. `new_bus` gives the position of a bus
-/// in the circuit of `part`, or -1.
-template <typename Record, typename NewBus>
-void slice(const Record& record, const arma::uvec& elements, NewBus&& new_bus, Record& part) {
+/// References to another record, or to buses.
+constexpr bool refers(Holds holds) {
+  return holds == Holds::Buses || holds == Holds::Generators || holds == Holds::FluidNodes;
+}
+
+/// Where `element` stands among some elements, given ascending; -1: nowhere.
+inline arma::sword position_among(const arma::uvec& elements, arma::sword element) {
+  const auto place = std::lower_bound(elements.begin(), elements.end(), static_cast<arma::uword>(element));
+  return place != elements.end() && *place == static_cast<arma::uword>(element) ? place - elements.begin() : -1;
+}
+
+/// Writes into the new record `part` some elements of this one, given ascending. `new_position(holds, old)` gives the
+/// position of a bus or an element of another record in the circuit of `part`, or -1.
+template <typename Record, typename NewPosition>
+void slice(const Record& record, const arma::uvec& elements, NewPosition&& new_position, Record& part) {
   element_count(part) = elements.n_elem;
   if (elements.empty()) return;
-  const auto new_element = [&](arma::sword old) -> arma::sword {
-    const auto place = std::lower_bound(elements.begin(), elements.end(), static_cast<arma::uword>(old));
-    return place != elements.end() && *place == static_cast<arma::uword>(old) ? place - elements.begin() : -1;
-  };
   for_each_field<Record>([&]<typename F>(const F& field) {
     const auto& column = record.*field.column;
     auto& selection = part.*field.column;
@@ -112,8 +119,11 @@ void slice(const Record& record, const arma::uvec& elements, NewBus&& new_bus, R
     } else if (F::holds != Holds::PhaseValues || column.size() > 0) {
       selection = select(column, elements);
     }
-    if constexpr (F::holds == Holds::Buses) translate_positions(selection, new_bus);
-    if constexpr (F::holds == Holds::Elements) translate_positions(selection, new_element);
+    if constexpr (refers(F::holds)) {
+      translate_positions(selection, [&](arma::sword old) { return new_position(F::holds, old); });
+    } else if constexpr (F::holds == Holds::Elements) {
+      translate_positions(selection, [&](arma::sword old) { return position_among(elements, old); });
+    }
   });
 }
 
@@ -127,10 +137,10 @@ void remap_buses(Record& record, const std::vector<std::int64_t>& bus_map) {
   });
 }
 
-/// Refuses a record whose columns differ in length or name buses that the circuit does not have. Python can assign any
-/// column; nothing below this check looks at lengths again.
-template <typename Record>
-void check_record(const Record& record, std::uint64_t nbus) {
+/// Refuses a record whose columns differ in length or name what the circuit does not have: `count(holds)` gives how
+/// many there are. Python can assign any column; nothing below this check looks at lengths again.
+template <typename Record, typename Count>
+void check_record(const Record& record, Count&& count) {
   const std::uint64_t n = element_count(record);
   for_each_field<Record>([&]<typename F>(const F& field) {
     const auto& column = record.*field.column;
@@ -138,11 +148,12 @@ void check_record(const Record& record, std::uint64_t nbus) {
       throw std::invalid_argument(
           std::format("'{}' has {} entries for {} elements", field.name, std::size_t{column.size()}, n));
     }
-    if constexpr (F::holds == Holds::Buses) {
-      for (const auto bus : column) {
-        if (bus < -1 || bus >= static_cast<arma::sword>(nbus)) {
+    if constexpr (refers(F::holds)) {
+      const auto limit = static_cast<arma::sword>(count(F::holds));
+      for (const auto position : column) {
+        if (position < -1 || position >= limit) {
           throw std::out_of_range(
-              std::format("'{}' names bus {}, but the circuit has {} buses", field.name, bus, nbus));
+              std::format("'{}' names position {}, but the circuit has {} such elements", field.name, position, limit));
         }
       }
     }

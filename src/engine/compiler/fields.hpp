@@ -24,6 +24,8 @@ using PhaseMatrix = arma::cx_mat::fixed<4, 4>;
 enum class Holds {
   Values,
   Buses,        // positions of buses, -1: none
+  Generators,   // positions of generators, -1: none
+  FluidNodes,   // positions of fluid nodes, -1: none
   Elements,     // positions in this same record, -1: none
   Origins,      // position of each element in the record that this one was cut from
   BusTotals,    // sums over the devices of a bus: buses that merge add theirs

@@ -50,8 +50,12 @@ struct FluidPathData {
   static constexpr auto fields() {
     using F = FluidPathData;
     return std::tuple{
-        field(&F::idtag, "idtag"),       field(&F::names, "names"),       field(&F::source, "source", -1),
-        field(&F::target, "target", -1), field(&F::min_flow, "min_flow"), field(&F::max_flow, "max_flow"),
+        field(&F::idtag, "idtag"),
+        field(&F::names, "names"),
+        field<Holds::FluidNodes>(&F::source, "source", -1),
+        field<Holds::FluidNodes>(&F::target, "target", -1),
+        field(&F::min_flow, "min_flow"),
+        field(&F::max_flow, "max_flow"),
     };
   }
 };
@@ -75,8 +79,8 @@ struct FluidInjectionData {
         field(&F::names, "names"),
         field(&F::efficiency, "efficiency"),
         field(&F::max_flow_rate, "max_flow_rate"),
-        field(&F::plant_idx, "plant_idx", -1),
-        field(&F::generator_idx, "generator_idx", -1),
+        field<Holds::FluidNodes>(&F::plant_idx, "plant_idx", -1),
+        field<Holds::Generators>(&F::generator_idx, "generator_idx", -1),
     };
   }
 };

@@ -1,37 +1,29 @@
 #pragma once
 
-#include "engine/compiler/text_column.hpp"
-#include "engine/grid/multi_circuit.hpp"
+#include <vector>
+
+#include "engine/compiler/numerical_circuit.hpp"
 
 namespace zelk {
 
-/// Names and idtags of the elements of one record.
-struct ElementTexts {
-  TextColumn names;
-  TextColumn idtags;
-};
-
-/// The texts of all records. They are the same at every time step, so a study that compiles many of them reads them
-/// once:
+/// Names and idtags of the devices of a grid. They are the same at every time step, so a study that compiles many of
+/// them reads them once:
 ///
 ///     const GridTexts texts(grid);
 ///     ... compile(grid, logger, t, {.texts = &texts}) ...
-struct GridTexts {
-  ElementTexts buses;
-  ElementTexts branches;
-  ElementTexts hvdc_lines;
-  ElementTexts vscs;
-  ElementTexts generators;
-  ElementTexts batteries;
-  ElementTexts loads;
-  ElementTexts shunts;
-  ElementTexts fluid_nodes;
-  ElementTexts fluid_paths;
-  ElementTexts fluid_turbines;
-  ElementTexts fluid_pumps;
-  ElementTexts fluid_p2xs;
-
+class GridTexts {
+ public:
   explicit GridTexts(const MultiCircuit& grid);
+
+  /// Names the elements of a circuit that is compiled from the grid.
+  void name_elements(NumericalCircuit& circuit) const;
+
+ private:
+  struct ElementTexts {
+    TextColumn names;
+    TextColumn idtags;
+  };
+  std::vector<ElementTexts> texts_;  // of each record that has them, in their order
 };
 
 }  // namespace zelk

@@ -46,14 +46,11 @@ class IslandCutter {
         logger_(logger),
         island_of_bus_(whole.bus_data.nbus, arma::fill::value(no_island)),
         new_bus_(locate_buses()),
-        branches_(between_buses(whole.passive_branch_data)),
-        hvdc_(between_buses(whole.hvdc_data)),
-        vsc_(between_buses(whole.vsc_data)),
-        generators_(at_buses(whole.generator_data)),
-        batteries_(at_buses(whole.battery_data)),
-        loads_(at_buses(whole.load_data)),
-        shunts_(at_buses(whole.shunt_data)),
         parted_(whole.bus_data.nbus) {
+    for_each_record([&](const auto& record) {
+      const auto& data = whole.*record.data;
+      elements_.emplace_back(islands.size(), element_count(data), [&](std::size_t k) { return island_of(data, k); });
+    });
     find_parted_buses(whole.generator_data);
     find_parted_buses(whole.battery_data);
     find_parted_buses(whole.shunt_data);
@@ -63,23 +60,25 @@ class IslandCutter {
     NumericalCircuit island;
     island.Sbase = whole_.Sbase;
     island.t_idx = whole_.t_idx;
-    const auto new_bus = [&](arma::sword bus) -> arma::sword {
-      return island_of_bus_[bus] == static_cast<arma::sword>(i) ? new_bus_[bus] : -1;
-    };
-    const auto take = [&](const auto& record, const arma::uvec& elements, auto& part) {
-      part.nbus = islands_[i].n_elem;
-      slice(record, elements, new_bus, part);
-    };
-    take(whole_.bus_data, islands_[i], island.bus_data);
-    take(whole_.active_branch_data, branches_[i], island.active_branch_data);
-    take(whole_.passive_branch_data, branches_[i], island.passive_branch_data);
-    take(whole_.hvdc_data, hvdc_[i], island.hvdc_data);
-    take(whole_.vsc_data, vsc_[i], island.vsc_data);
-    take(whole_.generator_data, generators_[i], island.generator_data);
-    take(whole_.battery_data, batteries_[i], island.battery_data);
-    take(whole_.load_data, loads_[i], island.load_data);
-    take(whole_.shunt_data, shunts_[i], island.shunt_data);
     island.active_branch_data.any_pf_control = whole_.active_branch_data.any_pf_control;
+    const auto new_position = [&](Holds holds, arma::sword old) -> arma::sword {
+      if (holds == Holds::Buses) return island_of_bus_[old] == static_cast<arma::sword>(i) ? new_bus_[old] : -1;
+      // The generators are cut before the plants that name them.
+      return holds == Holds::Generators ? position_among(island.generator_data.original_idx, old) : old;
+    };
+    auto elements = elements_.begin();
+    for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+      Data& part = island.*record.data;
+      if constexpr (requires { part.nbus; }) part.nbus = islands_[i].n_elem;
+      const bool is_buses = std::is_same_v<Data, BusData>;  // in the order that they were given
+      slice(whole_.*record.data, is_buses ? islands_[i] : (*elements)[i], new_position, part);
+      ++elements;
+    });
+    // Rivers end at no island's border: where there are plants, all waters stay.
+    if (island.fluid_turbine_data.nelm + island.fluid_pump_data.nelm + island.fluid_p2x_data.nelm > 0) {
+      island.fluid_node_data = whole_.fluid_node_data;
+      island.fluid_path_data = whole_.fluid_path_data;
+    }
     report_lost_buses(island.vsc_data);
     if (any_parted_) renew_bus_types(island, select(parted_, islands_[i]));
     return island;
@@ -101,21 +100,34 @@ class IslandCutter {
     return new_bus;
   }
 
+  // The island of a bus, and that of element k of each record.
+
   arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus_[bus]; }
 
-  ElementsByIsland between_buses(const BranchParentData& elements) const {
-    return {islands_.size(), elements.nelm, [&](std::size_t k) {
-              const arma::sword island = island_of(elements.F[k]);
-              const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
-              return inside && island == island_of(elements.T[k]) ? island : no_island;
-            }};
+  arma::sword island_of(const BusData&, std::size_t k) const { return island_of_bus_[k]; }
+
+  arma::sword island_of(const BranchParentData& elements, std::size_t k) const {
+    const arma::sword island = island_of(elements.F[k]);
+    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
+    return inside && island == island_of(elements.T[k]) ? island : no_island;
+  }
+
+  arma::sword island_of(const ActiveBranchData&, std::size_t k) const {
+    return island_of(whole_.passive_branch_data, k);
   }
 
   template <typename Injections>
-  ElementsByIsland at_buses(const Injections& elements) const {
-    return {islands_.size(), elements.nelm,
-            [&](std::size_t k) { return elements.active[k] ? island_of(elements.bus_idx[k]) : no_island; }};
+    requires requires(const Injections& elements) { elements.bus_idx; }
+  arma::sword island_of(const Injections& elements, std::size_t k) const {
+    return elements.active[k] ? island_of(elements.bus_idx[k]) : no_island;
   }
+
+  arma::sword island_of(const FluidInjectionData& plants, std::size_t k) const {
+    return plants.generator_idx[k] < 0 ? no_island : island_of(whole_.generator_data, plants.generator_idx[k]);
+  }
+
+  arma::sword island_of(const FluidNodeData&, std::size_t) const { return no_island; }
+  arma::sword island_of(const FluidPathData&, std::size_t) const { return no_island; }
 
   /// A unit that held the voltage of a bus in another island holds that of its own bus from now on.
   template <typename Units>
@@ -144,13 +156,7 @@ class IslandCutter {
   Logger& logger_;
   arma::ivec island_of_bus_;
   arma::ivec new_bus_;  // position of each bus in its island
-  ElementsByIsland branches_;
-  ElementsByIsland hvdc_;
-  ElementsByIsland vsc_;
-  ElementsByIsland generators_;
-  ElementsByIsland batteries_;
-  ElementsByIsland loads_;
-  ElementsByIsland shunts_;
+  std::vector<ElementsByIsland> elements_;  // of each record
   Bits parted_;
   bool any_parted_ = false;
 };

@@ -4,39 +4,37 @@
 
 namespace zelk {
 
-NumericalCircuit::NumericalCircuit(const CircuitSizes& sizes, double Sbase, int t_idx)
-    : Sbase(Sbase),
-      t_idx(t_idx),
-      bus_data(sizes.nbus),
-      active_branch_data(sizes.nbr, sizes.nbus),
-      passive_branch_data(sizes.nbr, sizes.nbus),
-      hvdc_data(sizes.nhvdc, sizes.nbus),
-      vsc_data(sizes.nvsc, sizes.nbus),
-      generator_data(sizes.ngen, sizes.nbus),
-      battery_data(sizes.nbatt, sizes.nbus),
-      load_data(sizes.nload, sizes.nbus),
-      shunt_data(sizes.nshunt, sizes.nbus),
-      fluid_node_data(sizes.n_fluid_node),
-      fluid_path_data(sizes.n_fluid_path),
-      fluid_turbine_data(sizes.n_fluid_turbine),
-      fluid_pump_data(sizes.n_fluid_pump),
-      fluid_p2x_data(sizes.n_fluid_p2x) {}
+CircuitSizes sizes_of(const MultiCircuit& grid) {
+  CircuitSizes sizes;
+  for_each_record([&](const auto& record) {
+    std::apply([&](const auto&... lists) { sizes.*record.size = (lists.size() + ...); }, device_lists(grid, record));
+  });
+  if (grid.fluid_nodes.empty()) {
+    sizes.n_fluid_path = sizes.n_fluid_turbine = sizes.n_fluid_pump = sizes.n_fluid_p2x = 0;
+  }
+  return sizes;
+}
+
+NumericalCircuit::NumericalCircuit(const CircuitSizes& sizes, double Sbase, int t_idx) : Sbase(Sbase), t_idx(t_idx) {
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    if constexpr (std::is_constructible_v<Data, std::uint64_t, std::uint64_t>) {
+      this->*record.data = Data(sizes.*record.size, sizes.nbus);
+    } else {
+      this->*record.data = Data(sizes.*record.size);
+    }
+  });
+}
 
 void NumericalCircuit::check() const {
-  const std::uint64_t nbus = bus_data.nbus;
-  check_record(bus_data, nbus);
-  check_record(active_branch_data, nbus);
-  check_record(passive_branch_data, nbus);
-  check_record(hvdc_data, nbus);
-  check_record(vsc_data, nbus);
-  check_record(generator_data, nbus);
-  check_record(battery_data, nbus);
-  check_record(load_data, nbus);
-  check_record(shunt_data, nbus);
+  const auto count = [&](Holds holds) {
+    if (holds == Holds::Generators) return generator_data.nelm;
+    return holds == Holds::FluidNodes ? fluid_node_data.nelm : bus_data.nbus;
+  };
+  for_each_record([&](const auto& record) { check_record(this->*record.data, count); });
   if (active_branch_data.nelm != passive_branch_data.nelm) {
     throw std::invalid_argument("The active and the passive record do not have the same branches");
   }
-  if (branches_reduced && bus_map.size() != nbus) {
+  if (branches_reduced && bus_map.size() != bus_data.nbus) {
     throw std::invalid_argument("The circuit has another number of buses than when its switches were merged");
   }
 }
@@ -45,20 +43,15 @@ void NumericalCircuit::check() const {
 
 void NumericalCircuit::build_idtag_index() {
   auto index = std::make_shared<IdtagIndex>();
-  // Where two devices have the same idtag, the first one keeps it.
-  const auto add = [&](const TextColumn& idtags, DeviceKindCode kind) {
-    for (std::size_t i = 0; i < idtags.size(); ++i) {
-      index->try_emplace(idtags[i], DevicePosition{static_cast<std::int64_t>(i), kind});
+  for_each_record([&](const auto& record) {
+    if (record.kind == DeviceKindCode::NotFound) return;
+    if constexpr (requires { (this->*record.data).idtag; }) {
+      const TextColumn& idtags = (this->*record.data).idtag;
+      for (std::size_t i = 0; i < idtags.size(); ++i) {
+        index->try_emplace(idtags[i], DevicePosition{static_cast<std::int64_t>(i), record.kind});
+      }
     }
-  };
-  add(passive_branch_data.idtag, DeviceKindCode::Branch);
-  add(generator_data.idtag, DeviceKindCode::Generator);
-  add(hvdc_data.idtag, DeviceKindCode::Hvdc);
-  add(battery_data.idtag, DeviceKindCode::Battery);
-  add(shunt_data.idtag, DeviceKindCode::Shunt);
-  add(load_data.idtag, DeviceKindCode::Load);
-  add(vsc_data.idtag, DeviceKindCode::Vsc);
-  add(bus_data.idtag, DeviceKindCode::Bus);
+  });
   idtag_index_ = std::move(index);
 }
 

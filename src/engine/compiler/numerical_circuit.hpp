@@ -13,6 +13,7 @@
 #include "engine/compiler/injection_data.hpp"
 #include "engine/compiler/reduced_matrices.hpp"
 #include "engine/compiler/simulation_indices.hpp"
+#include "engine/grid/multi_circuit.hpp"
 
 namespace zelk {
 
@@ -44,6 +45,20 @@ struct CircuitSizes {
   std::uint64_t n_fluid_pump = 0;
   std::uint64_t n_fluid_p2x = 0;
 };
+/// Of the circuit that a grid compiles into. Without reservoirs there is no fluid side.
+CircuitSizes sizes_of(const MultiCircuit& grid);
+
+struct NumericalCircuit;
+
+/// What the operations on whole circuits know of a record.
+template <typename Data, typename Devices>
+struct Record {
+  const char* name;
+  Data NumericalCircuit::* data;
+  std::uint64_t CircuitSizes::* size;
+  Devices devices;      // the list of a grid whose devices it holds, or a function that ties several
+  DeviceKindCode kind;  // of its elements, NotFound where events find none
+};
 
 /// The grid at one time step, as arrays. Every study reads these and nothing else.
 ///
@@ -69,6 +84,31 @@ struct NumericalCircuit {
   FluidP2xData fluid_p2x_data;
   std::vector<std::int64_t> bus_map;  // the bus that stands for each one since `process_reducible_branches`
   bool branches_reduced = false;
+
+  /// Every record. Construction, checks, islands, merging, names, events and Python walk this list. Of two devices with
+  /// one idtag, the index finds the one whose record stands first.
+  static constexpr auto records() {
+    using C = NumericalCircuit;
+    using S = CircuitSizes;
+    using G = MultiCircuit;
+    using enum DeviceKindCode;
+    return std::tuple{
+        Record{"passive_branch_data", &C::passive_branch_data, &S::nbr, &G::branch_lists, Branch},
+        Record{"active_branch_data", &C::active_branch_data, &S::nbr, &G::branch_lists, NotFound},
+        Record{"generator_data", &C::generator_data, &S::ngen, &G::generators, Generator},
+        Record{"hvdc_data", &C::hvdc_data, &S::nhvdc, &G::hvdc_lines, Hvdc},
+        Record{"battery_data", &C::battery_data, &S::nbatt, &G::batteries, Battery},
+        Record{"shunt_data", &C::shunt_data, &S::nshunt, &G::shunt_like_lists, Shunt},
+        Record{"load_data", &C::load_data, &S::nload, &G::load_like_lists, Load},
+        Record{"vsc_data", &C::vsc_data, &S::nvsc, &G::vscs, Vsc},
+        Record{"bus_data", &C::bus_data, &S::nbus, &G::buses, Bus},
+        Record{"fluid_node_data", &C::fluid_node_data, &S::n_fluid_node, &G::fluid_nodes, NotFound},
+        Record{"fluid_path_data", &C::fluid_path_data, &S::n_fluid_path, &G::fluid_paths, NotFound},
+        Record{"fluid_turbine_data", &C::fluid_turbine_data, &S::n_fluid_turbine, &G::fluid_turbines, NotFound},
+        Record{"fluid_pump_data", &C::fluid_pump_data, &S::n_fluid_pump, &G::fluid_pumps, NotFound},
+        Record{"fluid_p2x_data", &C::fluid_p2x_data, &S::n_fluid_p2x, &G::fluid_p2xs, NotFound},
+    };
+  }
 
   NumericalCircuit() = default;
   explicit NumericalCircuit(const CircuitSizes& sizes, double Sbase = 100.0, int t_idx = 0);
@@ -136,6 +176,22 @@ struct NumericalCircuit {
   using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
   std::shared_ptr<const IdtagIndex> idtag_index_;
 };
+
+/// Calls `visit` with the description of every record.
+template <typename Visit>
+void for_each_record(Visit&& visit) {
+  std::apply([&](const auto&... record) { (visit(record), ...); }, NumericalCircuit::records());
+}
+
+/// The lists of the devices that a record holds, in their order.
+template <typename Data, typename Devices>
+auto device_lists(const MultiCircuit& grid, const Record<Data, Devices>& record) {
+  if constexpr (std::is_member_function_pointer_v<Devices>) {
+    return (grid.*record.devices)();
+  } else {
+    return std::tie(grid.*record.devices);
+  }
+}
 
 /// The sets of connected buses in service, each ascending.
 std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency, const Flags& bus_active);

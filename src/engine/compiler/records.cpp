@@ -1,5 +1,3 @@
-#include <numbers>
-
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/bus_data.hpp"
 #include "engine/compiler/field_operations.hpp"
@@ -69,7 +67,7 @@ void BranchParentData::set_bus_from_to(std::size_t k, std::int64_t f, std::int64
 namespace {
 
 arma::SpMat<std::int32_t> incidence(const BranchParentData& branches, const arma::ivec& bus) {
-  check_record(branches, branches.nbus);
+  check_record(branches, [&](Holds) { return branches.nbus; });
   const Flags joining = arma::conv_to<Flags>::from(branches.F >= 0 && branches.T >= 0 && branches.F != branches.T);
   return build_incidence(branches.nbus, bus, joining);
 }
@@ -131,43 +129,6 @@ arma::cx_vec LoadData::get_admittance_injections_per_bus() const {
 }
 arma::cx_vec ShuntData::get_admittance_per_bus() const {
   return accumulate_per_bus(nbus, bus_idx, mask_by_active(Y, active));
-}
-
-// HVDC lines. P enters at one end, and what is left after the losses r I² leaves at the other.
-
-HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va, double Sbase) {
-  constexpr double degrees = 180.0 / std::numbers::pi;
-  const std::size_t n = hvdc.nelm;
-  HvdcInjections result{arma::zeros(hvdc.nbus), arma::zeros(n), arma::zeros(n), arma::zeros(n), arma::zeros(n)};
-  for (std::size_t i = 0; i < n; ++i) {
-    if (hvdc.active(i) == 0) continue;
-    const auto f = hvdc.F(i);
-    const auto t = hvdc.T(i);
-    double P = hvdc.Pset(i);
-    if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
-      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) * degrees;
-      P = std::max(-hvdc.rates(i), std::min(P, hvdc.rates(i)));
-      ++result.n_free;
-    }
-    if (P > 0.0) {
-      const double I = P / (hvdc.Vnf(i) * hvdc.Vset_f(i));
-      result.losses[i] = hvdc.r(i) * I * I;
-      result.Pf[i] = -P;
-      result.Pt[i] = P - result.losses[i];
-    } else if (P < 0.0) {
-      const double I = P / (hvdc.Vnt(i) * hvdc.Vset_t(i));
-      result.losses[i] = hvdc.r(i) * I * I;
-      result.Pf[i] = -P - result.losses[i];
-      result.Pt[i] = P;
-    }
-    result.loading[i] = result.Pf[i] / (hvdc.rates(i) + 1e-20);
-    result.Pbus(f) += result.Pf[i] / Sbase;
-    result.Pbus(t) += result.Pt[i] / Sbase;
-  }
-  result.Pf /= Sbase;
-  result.Pt /= Sbase;
-  result.losses /= Sbase;
-  return result;
 }
 
 }  // namespace zelk

@@ -179,13 +179,7 @@ int NumericalCircuit::process_reducible_branches() {
   }
   settle_remote_controls(*this, merged_into);
 
-  remap_buses(passive_branch_data, merged_into);
-  remap_buses(vsc_data, merged_into);
-  remap_buses(hvdc_data, merged_into);
-  remap_buses(load_data, merged_into);
-  remap_buses(shunt_data, merged_into);
-  remap_buses(generator_data, merged_into);
-  remap_buses(battery_data, merged_into);
+  for_each_record([&](const auto& record) { remap_buses(this->*record.data, merged_into); });
   translate_positions(active_branch_data.tap_controlled_buses, [&](arma::sword bus) {
     const auto moved = whole_circuit.find(bus);
     return moved == whole_circuit.end() ? bus : moved->second;

@@ -1,0 +1,48 @@
+// What HVDC lines do to the grid. P enters at one end, and what is left after the losses leaves at the other:
+//
+//   P    = Pset, or Pset + angle_droop (Va_f - Va_t) within the rating of the line
+//   loss = r I²,   I = P / (Vn Vset) of the end where P enters
+
+#include <algorithm>
+#include <numbers>
+
+#include "engine/compiler/branch_data.hpp"
+
+namespace zelk {
+
+HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va, double Sbase) {
+  constexpr double degrees = 180.0 / std::numbers::pi;
+  const std::size_t n = hvdc.nelm;
+  HvdcInjections result{arma::zeros(hvdc.nbus), arma::zeros(n), arma::zeros(n), arma::zeros(n), arma::zeros(n)};
+  for (std::size_t i = 0; i < n; ++i) {
+    if (hvdc.active(i) == 0) continue;
+    const auto f = hvdc.F(i);
+    const auto t = hvdc.T(i);
+    double P = hvdc.Pset(i);
+    if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
+      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) * degrees;
+      P = std::max(-hvdc.rates(i), std::min(P, hvdc.rates(i)));
+      ++result.n_free;
+    }
+    if (P > 0.0) {
+      const double I = P / (hvdc.Vnf(i) * hvdc.Vset_f(i));
+      result.losses[i] = hvdc.r(i) * I * I;
+      result.Pf[i] = -P;
+      result.Pt[i] = P - result.losses[i];
+    } else if (P < 0.0) {
+      const double I = P / (hvdc.Vnt(i) * hvdc.Vset_t(i));
+      result.losses[i] = hvdc.r(i) * I * I;
+      result.Pf[i] = -P - result.losses[i];
+      result.Pt[i] = P;
+    }
+    result.loading[i] = result.Pf[i] / (hvdc.rates(i) + 1e-20);
+    result.Pbus(f) += result.Pf[i] / Sbase;
+    result.Pbus(t) += result.Pt[i] / Sbase;
+  }
+  result.Pf /= Sbase;
+  result.Pt /= Sbase;
+  result.losses /= Sbase;
+  return result;
+}
+
+}  // namespace zelk
