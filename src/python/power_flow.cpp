@@ -143,7 +143,9 @@ void bind_power_flow_results(py::module_& m) {
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
                       std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
                       const std::optional<ClusteringResults>& clustering_results) {
-            return R({nbus, nbr, nhvdc, nvsc, ngen, nbatt, nsh}, time_array, clustering_results);
+            const CircuitSizes sizes{
+                .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
+            return R(sizes, time_array, clustering_results);
           }),
           py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"), py::arg("nbatt"),
           py::arg("nsh"), py::arg("time_array"), py::arg("clustering_results") = py::none(),

@@ -125,8 +125,8 @@ TEST_CASE("a bus is held no longer than the unit that held it runs") {
   CHECK(turn("remote", true) == std::vector{Slack, PQ, P, PQV});
   CHECK(turn("local", true) == std::vector{Slack, PV, P, PQV});
 
-  units.bus_idx[1] = 3;  // at the bus that another one regulates from afar
-  CHECK(turn("second", true) == std::vector{Slack, PV, P, PQV});
+  units.bus_idx[1] = 3;                                           // at the bus that another one regulates from afar
+  CHECK(turn("second", true) == std::vector{Slack, PV, PQ, PV});  // it comes first
   CHECK(turn("second", false) == std::vector{Slack, PV, P, PQV});
 }
 

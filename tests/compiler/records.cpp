@@ -39,7 +39,10 @@ bool same(const Entry& a, const Entry& b) {
 /// How far the listed columns and the base reach in a record, laid out in their order.
 template <typename Record>
 std::size_t listed_size() {
-  std::size_t end = sizeof(std::uint64_t) * (requires { &Record::nelm; &Record::nbus; } ? 2 : 1);  // the counts
+  std::size_t end = sizeof(std::uint64_t) * (requires {
+                      &Record::nelm;
+                      &Record::nbus;
+                    } ? 2 : 1);  // the counts
   if constexpr (requires { typename Record::Base; }) end = sizeof(typename Record::Base);
   const auto place = [&]<typename Column>(Column Record::*) {
     end = (end + alignof(Column) - 1) / alignof(Column) * alignof(Column) + sizeof(Column);
@@ -128,22 +131,4 @@ TEST_CASE("copies share texts until one of them writes") {
   CHECK(copy[0] == "a");
   CHECK(part.to_list() == std::vector<std::string>{"c", "a"});
   CHECK_THROWS_AS(names[3], std::out_of_range);
-}
-
-TEST_CASE("an HVDC line that follows the angles stops at its rating") {
-  HvdcData hvdc(2, 2);
-  hvdc.set_bus_from_to(0, 0, 1);
-  hvdc.set_bus_from_to(1, 0, 1);
-  hvdc.control_mode[0] = HvdcControlType::type_0_free;
-  hvdc.angle_droop[0] = 1.0;
-  hvdc.rates.fill(10.0);
-  hvdc.r.fill(2.0);
-  hvdc.Vnf.fill(5.0);
-  hvdc.Vset_f.fill(1.0);
-  const HvdcInjections result = compute_hvdc_injections(hvdc, {1.0, 0.0}, 100.0);
-  CHECK(result.n_free == 1);
-  CHECK(result.Pf[0] == doctest::Approx(-0.10));
-  CHECK(result.losses[0] == doctest::Approx(0.08));  // 2 · (10 / 5)² MW
-  CHECK(result.Pbus[1] == doctest::Approx(0.02));
-  CHECK(result.loading[1] == 0.0);
 }

@@ -1,103 +1,229 @@
+// The voltage of a bus is held or floats, and its reactive power is given or follows:
+//
+//                     Q given   Q follows
+//    voltage floats     PQ         P
+//    voltage is held    PQV        PV
+//
+// Reactive power that follows serves one voltage: that of its own bus (PV), or that of another (P here, PQV there). So
+// there are as many of the one as of the other, and the equations are as many as the unknowns. The first device that
+// asks for a voltage holds it, and those at the same bus help. Units at other buses keep their scheduled reactive
+// power.
+
 #include "engine/compiler/bus_types.hpp"
 
-#include "engine/compiler/voltage_control.hpp"
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "engine/core/logger.hpp"
 
 namespace zelk {
 
 namespace {
 
-/// A unit that regulates another bus ties the types of the two together.
-Bits with_partners(const NumericalCircuit& circuit, Bits stale) {
-  bool is_complete = false;
-  const auto spread = [&](const auto& units) {
-    for (std::size_t k = 0; k < units.nelm; ++k) {
-      const arma::sword own = units.bus_idx[k];
-      const arma::sword target = units.controllable_bus_idx[k];
-      if (!units.active[k] || own < 0 || target < 0 || stale[own] == stale[target]) continue;
-      stale[own] = stale[target] = true;
-      is_complete = false;
-    }
-  };
-  while (!is_complete) {
-    is_complete = true;
-    spread(circuit.shunt_data);
-    spread(circuit.generator_data);
-    spread(circuit.battery_data);
-  }
-  return stale;
-}
-
-/// Applies the rules of compilation to the devices that have to do with a stale bus. Voltages stay as they are.
-class TypeRenewal {
+class VoltageHolders {
  public:
-  /// Refers to `stale`.
-  TypeRenewal(NumericalCircuit& circuit, const Bits& stale)
-      : before_(circuit.bus_data.bus_types), stale_(stale), voltages_(circuit.bus_data, true, logger_) {}
-
-  template <typename Units>
-  void regulate_with_units(const Units& units) {
-    for (std::size_t k = 0; k < units.nelm; ++k) {
-      if (!units.active[k] || !units.controllable[k]) continue;
-      const arma::sword own = units.bus_idx[k];
-      arma::sword target = -1;
-      if constexpr (requires { units.controllable_bus_idx; }) {
-        // Remote control may be off: then the unit held the voltage of its own bus.
-        if (own >= 0 && before_[own] != BusMode::PV) target = units.controllable_bus_idx[k];
-      }
-      if (own >= 0 && (is_stale(own) || is_stale(target))) voltages_.regulate_with_injection(own, target, 1.0);
-    }
+  VoltageHolders(const NumericalCircuit& circuit, const std::vector<BusMode>& given, Logger* logger,
+                 const arma::ivec& island_of_bus)
+      : buses_(circuit.bus_data), given_(given), logger_(logger), island_of_bus_(island_of_bus) {
+    control_.types = given;
+    std::ranges::replace(control_.types, BusMode{}, BusMode::PQ);
+    control_.regulated_bus.set_size(buses_.nbus);
+    control_.regulated_bus.fill(-1);
+    feed(circuit.load_data);
+    regulate(circuit.load_data, [](const LoadData& grids, std::size_t k) { return grids.vm[k]; });
+    regulate(circuit.shunt_data, [](const ShuntData& shunts, std::size_t k) { return shunts.vset[k]; });
+    const auto set_point = [](const GeneratorData& units, std::size_t k) { return units.v[k]; };
+    regulate(circuit.generator_data, set_point);
+    regulate(circuit.battery_data, set_point);
+    regulate(circuit.vsc_data);
+    regulate(circuit.hvdc_data);
   }
 
-  void regulate_with_lines(const HvdcData& lines) {
-    for (std::size_t k = 0; k < lines.nelm; ++k) {
-      if (!lines.active[k]) continue;
-      for (const arma::sword bus : {lines.F[k], lines.T[k]}) {
-        if (is_stale(bus)) voltages_.regulate_with_injection(bus, -1, 1.0);
-      }
-    }
-  }
-
-  void regulate_with_converters(const VscData& converters) {
-    for (std::size_t k = 0; k < converters.nelm; ++k) {
-      if (!converters.active[k]) continue;
-      regulate_with_converter(converters, k, converters.control1[k], converters.control1_bus_idx[k]);
-      regulate_with_converter(converters, k, converters.control2[k], converters.control2_bus_idx[k]);
-    }
-  }
+  BusControl control() && { return std::move(control_); }
 
  private:
-  bool is_stale(arma::sword bus) const { return bus >= 0 && stale_[bus]; }
+  bool is_slack(std::size_t bus) const { return control_.types[bus] == BusMode::Slack; }
 
-  void regulate_with_converter(const VscData& converters, std::size_t k, ConverterControlType control,
-                               arma::sword bus) {
-    if (!is_stale(bus)) return;
-    if (control == ConverterControlType::Va_ac) {
-      voltages_.hold_angle_with_converter(bus, 0.0, bus != converters.T[k]);
-    } else if (control == ConverterControlType::Vm_ac || control == ConverterControlType::Vm_dc) {
-      voltages_.regulate_with_converter(bus, converters.names[k], 1.0);
+  /// External grids that are voltage sources make slack buses.
+  void feed(const LoadData& grids) {
+    for (std::size_t k = 0; k < grids.nelm; ++k) {
+      if (!grids.is_slack[k] || !grids.active[k] || grids.bus_idx[k] < 0) continue;
+      const auto bus = static_cast<std::size_t>(grids.bus_idx[k]);
+      if (given_[bus] == BusMode{}) control_.types[bus] = BusMode::Slack;
+      control_.magnitudes.push_back({bus, buses_.names[bus], grids.vm[k]});
+      control_.angles.push_back({bus, buses_.names[bus], grids.va[k]});
     }
   }
 
-  Logger logger_;
-  const std::vector<BusMode> before_;
-  const Bits& stale_;
-  VoltageControl voltages_;
+  template <typename Units, typename SetPoint>
+  void regulate(const Units& units, SetPoint&& set_point) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      if (!units.active[k] || !units.controllable[k] || units.bus_idx[k] < 0) continue;
+      arma::sword target = -1;
+      if constexpr (requires { units.controllable_bus_idx; }) target = units.controllable_bus_idx[k];
+      hold(units.bus_idx[k], target, set_point(units, k));
+    }
+  }
+
+  /// HVDC lines hold the voltage at both ends.
+  void regulate(const HvdcData& lines) {
+    for (std::size_t k = 0; k < lines.nelm; ++k) {
+      if (!lines.active[k] || lines.F[k] < 0 || lines.T[k] < 0) continue;
+      hold(lines.F[k], -1, lines.Vset_f[k]);
+      hold(lines.T[k], -1, lines.Vset_t[k]);
+    }
+  }
+
+  void regulate(const VscData& converters) {
+    for (std::size_t k = 0; k < converters.nelm; ++k) {
+      regulate(converters, k, converters.control1[k], converters.control1_bus_idx[k], converters.control1_val[k]);
+      regulate(converters, k, converters.control2[k], converters.control2_bus_idx[k], converters.control2_val[k]);
+    }
+  }
+
+  void regulate(const VscData& converters, std::size_t k, ConverterControlType type, arma::sword bus, double value) {
+    if (bus < 0) return;
+    const auto target = static_cast<std::size_t>(bus);
+    control_.buses_of_converters.push_back(target);
+    if (!converters.active[k]) return;
+    const auto raise = [&](Bits BusData::* flag) {
+      if (!is_slack(target)) control_.raised.push_back({flag, target});
+    };
+    if (type == ConverterControlType::Va_ac) {
+      raise(&BusData::is_q_controlled);
+      raise(&BusData::is_va_controlled);
+      if (bus != converters.T[k]) raise(&BusData::is_p_controlled);
+      if (!is_slack(target)) control_.angles.push_back({target, converters.names[k], radians(value)});
+    } else if (type == ConverterControlType::Vm_ac || type == ConverterControlType::Vm_dc) {
+      raise(&BusData::is_p_controlled);
+      raise(&BusData::is_vm_controlled);
+      control_.magnitudes.push_back({target, converters.names[k], value});
+    }
+  }
+
+  static double radians(double degrees) { return degrees * arma::datum::pi / 180.0; }
+
+  /// The reactive power of bus `own` is to hold the voltage of bus `wanted`, -1: its own.
+  void hold(arma::sword own, arma::sword wanted, double vset) {
+    const auto bus = static_cast<std::size_t>(own);
+    const std::size_t target = wanted >= 0 && can_reach(bus, wanted) ? wanted : own;
+    if (serves(bus, target)) {
+      control_.magnitudes.push_back({target, buses_.names[bus], vset});
+    } else if (logger_) {
+      logger_->add_warning("Voltage set point left out: another unit came first", buses_.names[bus],
+                           buses_.names[target]);
+    }
+  }
+
+  /// An angle reference cannot give up its voltage, a bus that is out of service has none to regulate, and one whose
+  /// reactive power serves another voltage lets its own float.
+  bool can_reach(std::size_t own, std::size_t target) const {
+    if (is_slack(own) || is_slack(target) || !buses_.active[own] || !buses_.active[target]) return false;
+    if (!island_of_bus_.empty() && island_of_bus_[own] != island_of_bus_[target]) return false;
+    return control_.types[own] != BusMode::PV && control_.types[target] != BusMode::P;
+  }
+
+  bool serves(std::size_t own, std::size_t target) {
+    auto& types = control_.types;
+    if (own == target && (is_slack(own) || types[own] == BusMode::PV)) return true;
+    if (control_.regulated_bus[own] == static_cast<arma::sword>(target)) return true;
+    const auto is_free = [&](std::size_t bus) { return types[bus] == BusMode::PQ && given_[bus] == BusMode{}; };
+    if (!is_free(own) || !is_free(target)) return false;
+    types[target] = BusMode::PQV;
+    types[own] = own == target ? BusMode::PV : BusMode::P;
+    control_.regulated_bus[own] = static_cast<arma::sword>(target);
+    return true;
+  }
+
+  const BusData& buses_;
+  const std::vector<BusMode>& given_;
+  Logger* logger_;
+  const arma::ivec& island_of_bus_;
+  BusControl control_;
 };
 
 }  // namespace
 
-void renew_bus_types(NumericalCircuit& circuit, const Bits& buses) {
-  const Bits stale = with_partners(circuit, buses);
-  TypeRenewal renewal(circuit, stale);
-  for (std::size_t i = 0; i < stale.size(); ++i) {
-    if (stale[i] && circuit.bus_data.bus_types[i] != BusMode::Slack) circuit.bus_data.set_type(i, BusMode::PQ);
+BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given, Logger* logger,
+                            const arma::ivec& island_of_bus) {
+  return VoltageHolders(circuit, given, logger, island_of_bus).control();
+}
+
+void BusControl::apply_to(BusData& buses) const {
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (buses.bus_types[i] != types[i]) buses.set_type(i, types[i]);
   }
-  renewal.regulate_with_units(circuit.load_data);
-  renewal.regulate_with_units(circuit.shunt_data);
-  renewal.regulate_with_units(circuit.generator_data);
-  renewal.regulate_with_units(circuit.battery_data);
-  renewal.regulate_with_converters(circuit.vsc_data);
-  renewal.regulate_with_lines(circuit.hvdc_data);
+  for (const std::size_t bus : buses_of_converters) buses.set_type(bus, types[bus]);
+  for (const auto& [flag, bus] : raised) (buses.*flag)[bus] = true;
+}
+
+std::vector<BusMode> given_bus_types(const NumericalCircuit& circuit) {
+  const std::vector<BusMode>& types = circuit.bus_data.bus_types;
+  const std::vector<BusMode> none(types.size());
+  const std::vector<BusMode> without_slack = find_bus_control(circuit, none).types;
+  std::vector<BusMode> given(types.size());
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (types[i] == BusMode::Slack && without_slack[i] != BusMode::Slack) given[i] = BusMode::Slack;
+  }
+  // A slack bus changes what the units around it may do.
+  const std::vector<BusMode> by_records = find_bus_control(circuit, given).types;
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (types[i] != by_records[i]) given[i] = types[i];
+  }
+  return given;
+}
+
+// Sources
+
+namespace {
+
+/// Marks the buses where a machine, a battery or an external grid holds a voltage.
+Bits buses_of_units(const NumericalCircuit& circuit) {
+  Bits found(circuit.bus_data.nbus);
+  const auto mark = [&](const auto& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      if (units.active[k] && units.controllable[k] && units.bus_idx[k] >= 0) found[units.bus_idx[k]] = true;
+    }
+  };
+  mark(circuit.load_data);
+  mark(circuit.generator_data);
+  mark(circuit.battery_data);
+  return found;
+}
+
+}  // namespace
+
+Bits find_sources(const NumericalCircuit& circuit) {
+  Bits sources = buses_of_units(circuit);
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    if (circuit.bus_data.bus_types[i] == BusMode::Slack) sources[i] = true;
+  }
+  const VscData& converters = circuit.vsc_data;
+  for (std::size_t k = 0; k < converters.nelm; ++k) {
+    const auto mark = [&](ConverterControlType control, arma::sword bus) {
+      if (control == ConverterControlType::Va_ac && converters.active[k] && bus >= 0) sources[bus] = true;
+    };
+    mark(converters.control1[k], converters.control1_bus_idx[k]);
+    mark(converters.control2[k], converters.control2_bus_idx[k]);
+  }
+  return sources;
+}
+
+bool has_source(const NumericalCircuit& island) { return std::ranges::contains(find_sources(island), true); }
+
+std::vector<BusMode> types_with_slack(const NumericalCircuit& island, const arma::vec& P) {
+  const std::vector<BusMode>& types = island.bus_data.bus_types;
+  if (std::ranges::contains(types, BusMode::Slack)) return types;
+  const Bits sources = buses_of_units(island);
+  std::optional<std::size_t> slack;
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    if (sources[i] && (!slack || P(i) > std::max(P(*slack), 0.0))) slack = i;
+  }
+  if (!slack) return types;
+  std::vector<BusMode> given = given_bus_types(island);
+  given[*slack] = BusMode::Slack;
+  return find_bus_control(island, given).types;
 }
 
 }  // namespace zelk

@@ -1,10 +1,63 @@
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "engine/compiler/numerical_circuit.hpp"
 
 namespace zelk {
 
-/// Finds the types of some buses anew, from the devices in service that hold voltages. Slack buses stay.
-void renew_bus_types(NumericalCircuit& circuit, const Bits& buses);
+class Logger;
+
+/// A voltage magnitude or angle that a device asks of a bus.
+struct VoltageSetPoint {
+  std::size_t bus;
+  std::string_view device;  // for messages; lives as long as the names of the circuit
+  double value;             // per unit or rad
+};
+
+/// What the devices in service make of the buses.
+struct BusControl {
+  std::vector<BusMode> types;
+  arma::ivec regulated_bus;  // the bus whose voltage the reactive power of each one holds, -1: none
+  // In the order in which the devices come: the first one of a bus holds.
+  std::vector<VoltageSetPoint> magnitudes;
+  std::vector<VoltageSetPoint> angles;
+
+  /// Where converters hold a voltage they raise flags of the bus and leave its type.
+  struct RaisedFlag {
+    Bits BusData::* flag;
+    std::size_t bus;
+  };
+  std::vector<std::size_t> buses_of_converters;  // in service or not
+  std::vector<RaisedFlag> raised;
+
+  /// Writes types and flags where they differ.
+  void apply_to(BusData& buses) const;
+};
+
+/// The types that do not follow from the records, such as a slack bus or what a script has set; BusMode{} elsewhere.
+/// Whoever changes a circuit asks for them first, and finds the others anew afterwards:
+///
+///     const auto given = given_bus_types(circuit);
+///     ... units switched, buses merged ...
+///     find_bus_control(circuit, given).apply_to(circuit.bus_data);
+std::vector<BusMode> given_bus_types(const NumericalCircuit& circuit);
+
+/// The types of all buses, as the devices in service and the given types want them. Where `island_of_bus` names
+/// islands, no unit regulates a bus of another one. Units that may not hold the voltage they ask for go to the logger,
+/// if any.
+BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given,
+                            Logger* logger = nullptr, const arma::ivec& island_of_bus = {});
+
+/// The buses that can hold the angle of the AC area in which they stand: slack buses, those of machines, batteries and
+/// external grids that hold a voltage, and those whose angle a converter holds. An area without any has no source,
+/// whatever links end there.
+Bits find_sources(const NumericalCircuit& circuit);
+bool has_source(const NumericalCircuit& island);
+
+/// The types of an island's buses with a slack bus: where none is given, the source that has the most power `P` becomes
+/// it. Without a machine, battery or external grid that holds a voltage there is none.
+std::vector<BusMode> types_with_slack(const NumericalCircuit& island, const arma::vec& P);
 
 }  // namespace zelk

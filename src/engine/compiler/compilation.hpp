@@ -3,7 +3,6 @@
 #include <parallel_hashmap/phmap.h>
 
 #include "engine/compiler/compile.hpp"
-#include "engine/compiler/voltage_control.hpp"
 #include "engine/devices/injection.hpp"
 
 namespace zelk {
@@ -37,10 +36,9 @@ struct Compilation {
   const CompileOptions& options;
   NumericalCircuit& circuit;
   const Positions<Bus> bus_position;
-  VoltageControl voltages;
+  std::vector<std::pair<std::size_t, const BranchParent*>> tap_regulators = {};  // branches whose taps hold a voltage
 };
 
-// In this order: the voltages that an earlier step fixes are those that a later one has to respect.
 void compile_buses(Compilation& c);
 void compile_loads(Compilation& c);
 void compile_shunts(Compilation& c);
@@ -57,6 +55,11 @@ inline std::complex<double> value_at(std::size_t t, const Profile<double>& re, c
 
 /// What the powers of a device are divided by to bring them to MW and MVAr.
 inline double unit_of(const InjectionParent& device) { return device.use_kw ? 1000.0 : 1.0; }
+
+/// The bus whose voltage a unit regulates at this step, -1: its own.
+inline std::int64_t regulated_bus(const Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
+  return c.options.control_remote_voltage ? c.bus_position[control_bus.get(c.t)] : -1;
+}
 
 /// The fields that every element between two buses has. One that lacks a bus is out of service.
 void compile_branch_parent(const Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch);

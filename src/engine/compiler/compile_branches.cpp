@@ -153,23 +153,6 @@ std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit
   return windings;
 }
 
-/// Starting voltages. Nominal voltages that do not match the bus let it settle away from 1; a tap changer brings the
-/// bus that it regulates to its set point.
-void start_voltages(Compilation& c, const std::vector<std::pair<std::size_t, const BranchParent*>>& regulators) {
-  const PassiveBranchData& branches = c.circuit.passive_branch_data;
-  const ActiveBranchData& taps = c.circuit.active_branch_data;
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (!branches.active[k]) continue;
-    c.voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
-    c.voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
-  }
-  for (const auto& [k, branch] : regulators) {
-    if (branches.active[k] && taps.tap_controlled_buses[k] >= 0) {
-      c.voltages.regulate_with_taps(taps.tap_controlled_buses[k], *branch, taps.vset[k]);
-    }
-  }
-}
-
 }  // namespace
 
 void compile_branches(Compilation& c) {
@@ -178,7 +161,6 @@ void compile_branches(Compilation& c) {
   if (c.options.fill_three_phase) data.add_phases();
 
   const auto switched_off = windings_switched_off(grid);
-  std::vector<std::pair<std::size_t, const BranchParent*>> regulators;
   std::size_t k = 0;
   const auto compile_kind = [&]<typename Branch>(const std::deque<std::shared_ptr<Branch>>& branches) {
     for (const auto& branch : branches) {
@@ -194,14 +176,13 @@ void compile_branches(Compilation& c) {
         compile_taps(c, k, *branch);
         if (switched_off.contains(branch.get())) data.active[k] = 0;
         if (c.circuit.active_branch_data.tap_module_control_mode[k] == TapModuleControl::Vm) {
-          regulators.emplace_back(k, branch.get());
+          c.tap_regulators.emplace_back(k, branch.get());
         }
       }
       ++k;
     }
   };
   std::apply([&](const auto&... lists) { (compile_kind(lists), ...); }, grid.branch_lists());
-  start_voltages(c, regulators);
 }
 
 }  // namespace zelk

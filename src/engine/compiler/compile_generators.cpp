@@ -49,7 +49,7 @@ void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& gene
   data.capex[i] = generator.capex;
 }
 
-/// What a generator in service does to its bus and to the voltage of the bus that it regulates.
+/// What a generator in service does for its bus, and which bus it regulates.
 void compile_connection(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
   BusData& buses = c.circuit.bus_data;
   const std::int64_t bus = data.bus_idx[i];
@@ -57,9 +57,7 @@ void compile_connection(Compilation& c, GeneratorData& data, std::size_t i, cons
   if (generator.srap_enabled.get(c.t) && data.p[i] > 0.0) buses.srap_available_power[bus] += data.p[i];
 
   if (generator.control_mode == GeneratorControlMode::V) {
-    data.controllable_bus_idx[i] = c.bus_position[generator.control_bus.get(c.t)];
-    c.voltages.regulate_with_injection(bus, c.options.control_remote_voltage ? data.controllable_bus_idx[i] : -1,
-                                       data.v[i]);
+    data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
     data.q_share[i] = data.p[i] + 1e-14;  // a unit at zero output takes its share too
     buses.q_shared_total[bus] += data.q_share[i];
   } else if (generator.control_mode == GeneratorControlMode::Q) {

@@ -1,7 +1,6 @@
 #include <cmath>
 #include <format>
 #include <iostream>
-#include <numbers>
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/devices/dc_line.hpp"
@@ -16,7 +15,6 @@ namespace {
 /// One of the two controls of a converter.
 struct Control {
   ConverterControlType type;
-  double value;
   const std::shared_ptr<PhysicalDevice>& device;  // a bus to regulate instead of the converter's own
   arma::sword& bus_idx;
   arma::sword& branch_idx;
@@ -27,24 +25,18 @@ void compile_control(Compilation& c, const VscData& data, std::size_t k, const C
   if (control.device && !remote_bus) std::cerr << "the formulation does not allow for VSC remote control yet\n";
 
   const bool holds_dc = control.type == ConverterControlType::Vm_dc;
-  const bool holds_angle = control.type == ConverterControlType::Va_ac;
-  const bool holds_voltage = holds_dc || holds_angle || control.type == ConverterControlType::Vm_ac;
+  const bool holds_voltage =
+      holds_dc || control.type == ConverterControlType::Va_ac || control.type == ConverterControlType::Vm_ac;
   if (!holds_voltage || (control.device && !remote_bus)) {
     control.branch_idx = static_cast<std::int64_t>(k);
     return;
   }
 
   const std::int64_t own_bus = holds_dc ? data.F[k] : data.T[k];
-  const std::int64_t bus = control.bus_idx = remote_bus ? c.bus_position[remote_bus] : own_bus;
-  if (bus < 0) {
+  control.bus_idx = remote_bus ? c.bus_position[remote_bus] : own_bus;
+  if (control.bus_idx < 0) {
     throw std::out_of_range(
         std::format("Converter {} controls bus {}, which is not in the grid", data.names[k], remote_bus->name));
-  }
-  if (!data.active[k]) return;
-  if (holds_angle) {
-    c.voltages.hold_angle_with_converter(bus, control.value * std::numbers::pi / 180.0, remote_bus != nullptr);
-  } else {
-    c.voltages.regulate_with_converter(bus, data.names[k], control.value);
   }
 }
 
@@ -94,12 +86,12 @@ void compile_converters(Compilation& c) {
     data.F_dcn[k] = c.bus_position[vsc->bus_dc_n];
     if (vsc->has_bus_from() && vsc->has_bus_to()) {
       direct(c, data, k);
-      compile_control(c, data, k,
-                      {data.control1[k], data.control1_val[k], vsc->control1_dev.get(c.t), data.control1_bus_idx[k],
-                       data.control1_branch_idx[k]});
-      compile_control(c, data, k,
-                      {data.control2[k], data.control2_val[k], vsc->control2_dev.get(c.t), data.control2_bus_idx[k],
-                       data.control2_branch_idx[k]});
+      compile_control(
+          c, data, k,
+          {data.control1[k], vsc->control1_dev.get(c.t), data.control1_bus_idx[k], data.control1_branch_idx[k]});
+      compile_control(
+          c, data, k,
+          {data.control2[k], vsc->control2_dev.get(c.t), data.control2_bus_idx[k], data.control2_branch_idx[k]});
     }
     ++k;
   }
@@ -109,16 +101,14 @@ void compile_converters(Compilation& c) {
 
 namespace {
 
-/// The line holds the voltage at both ends. Its current follows from these voltages: without them it carries no power.
-void hold_voltages(Compilation& c, HvdcData& data, std::size_t k) {
+/// The current of a line follows from the voltages that it holds at its ends: without them it carries no power.
+void check_voltages(Compilation& c, HvdcData& data, std::size_t k) {
   for (const double V : {data.Vnf[k], data.Vnt[k], data.Vset_f[k], data.Vset_t[k]}) {
     if (V > 0.0 && std::isfinite(V)) continue;
     c.logger.add_error("HVDC line voltage out of bounds", data.names[k], std::format("{:f}", V));
     data.active[k] = 0;
     return;
   }
-  c.voltages.regulate_with_injection(data.F[k], -1, data.Vset_f[k]);
-  c.voltages.regulate_with_injection(data.T[k], -1, data.Vset_t[k]);
 }
 
 }  // namespace
@@ -145,7 +135,7 @@ void compile_hvdc_lines(Compilation& c) {
       data.Vnf[k] = buses.Vnom[data.F[k]];
       data.Vnt[k] = buses.Vnom[data.T[k]];
     }
-    if (data.active[k]) hold_voltages(c, data, k);
+    if (data.active[k]) check_voltages(c, data, k);
     ++k;
   }
 }

@@ -27,6 +27,9 @@ void compile_values(LoadData& data, std::size_t i, const StaticGenerator& genera
 void compile_values(LoadData& data, std::size_t i, const ExternalGrid& grid, std::size_t t) {
   data.S[i] = -value_at(t, grid.P, grid.Q);
   data.controllable[i] = grid.mode == ExternalGridMode::PV;
+  data.is_slack[i] = grid.mode == ExternalGridMode::VD;
+  data.vm[i] = grid.Vm.get(t);
+  data.va[i] = grid.Va.get(t) * std::numbers::pi / 180.0;
 }
 
 void compile_values(LoadData& data, std::size_t i, const CurrentInjection& injection, std::size_t t) {
@@ -65,15 +68,6 @@ void compile_phases(LoadData& data, std::size_t i, const Load& load, std::size_t
   }
 }
 
-/// A neighbouring grid may be a voltage source. Its angle is in degrees.
-void compile_voltage(Compilation& c, std::int64_t bus, const ExternalGrid& grid) {
-  if (grid.mode == ExternalGridMode::VD) {
-    c.voltages.set_slack(bus, grid.Vm.get(c.t), grid.Va.get(c.t) * std::numbers::pi / 180.0);
-  } else if (grid.mode == ExternalGridMode::PV) {
-    c.voltages.regulate_with_injection(bus, -1, grid.Vm.get(c.t));
-  }
-}
-
 }  // namespace
 
 void compile_loads(Compilation& c) {
@@ -96,7 +90,6 @@ void compile_loads(Compilation& c) {
         buses.q_fixed[bus] -= data.S[i].imag();
         buses.ii_fixed[bus] -= data.I[i].imag();
         buses.b_fixed[bus] -= data.Y[i].imag();
-        if constexpr (std::is_same_v<Device, ExternalGrid>) compile_voltage(c, bus, *device);
       }
       ++i;
     }

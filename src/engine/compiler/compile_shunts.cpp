@@ -49,9 +49,7 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
   data.qmin[i] = shunt.get_bmin() / unit;
   data.qmax[i] = shunt.get_bmax() / unit;
   if (data.active[i] && data.controllable[i]) {
-    data.controllable_bus_idx[i] = c.bus_position[shunt.control_bus.get(c.t)];
-    c.voltages.regulate_with_injection(
-        data.bus_idx[i], c.options.control_remote_voltage ? data.controllable_bus_idx[i] : -1, data.vset[i]);
+    data.controllable_bus_idx[i] = regulated_bus(c, shunt.control_bus);
   }
 }
 

@@ -1,4 +1,4 @@
-#include <algorithm>
+#include <optional>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -12,10 +12,7 @@ namespace {
 class EventApplier {
  public:
   EventApplier(NumericalCircuit& circuit, bool revert)
-      : circuit_(circuit),
-        revert_(revert),
-        change_(circuit.bus_data.nbus, arma::fill::zeros),
-        stale_(circuit.bus_data.nbus) {}
+      : circuit_(circuit), revert_(revert), change_(circuit.bus_data.nbus, arma::fill::zeros) {}
 
   /// Contingencies and remedial actions alike name a device, and say what becomes of it.
   template <typename Event>
@@ -38,7 +35,7 @@ class EventApplier {
       }
       add_injection(k, kind, 1.0);
     }
-    if (std::ranges::contains(stale_, true)) renew_bus_types(circuit_, stale_);
+    if (given_types_) find_bus_control(circuit_, *given_types_).apply_to(circuit_.bus_data);
     return std::move(change_);
   }
 
@@ -56,8 +53,8 @@ class EventApplier {
   void switch_device(std::size_t k, DeviceKindCode kind, bool on) {
     std::int32_t& active = active_flags(kind)(k);
     if ((active != 0) == on) return;
+    if (!given_types_ && holds_voltage(k, kind)) given_types_ = given_bus_types(circuit_);
     active = on;
-    mark_held_buses(k, kind);
     const auto count_power = [&](const GeneratorData& units) {
       if (units.bus_idx(k) < 0) return;
       circuit_.bus_data.installed_power(units.bus_idx(k)) += on ? units.installed_p(k) : -units.installed_p(k);
@@ -66,23 +63,19 @@ class EventApplier {
     if (kind == DeviceKindCode::Battery) count_power(circuit_.battery_data);
   }
 
-  /// The buses whose voltage the device holds when it is on.
-  void mark_held_buses(std::size_t k, DeviceKindCode kind) {
-    const auto mark = [&](std::initializer_list<arma::sword> buses) {
-      for (const arma::sword bus : buses) {
-        if (bus >= 0) stale_.at(static_cast<std::size_t>(bus)) = true;
-      }
-    };
-    const auto mark_unit = [&](const auto& units) {
-      if (units.controllable(k)) mark({units.bus_idx(k), units.controllable_bus_idx(k)});
-    };
-    const auto& [loads, hvdc, vsc] = std::tie(circuit_.load_data, circuit_.hvdc_data, circuit_.vsc_data);
-    if (kind == DeviceKindCode::Generator) mark_unit(circuit_.generator_data);
-    if (kind == DeviceKindCode::Battery) mark_unit(circuit_.battery_data);
-    if (kind == DeviceKindCode::Shunt) mark_unit(circuit_.shunt_data);
-    if (kind == DeviceKindCode::Load && loads.controllable(k)) mark({loads.bus_idx(k)});
-    if (kind == DeviceKindCode::Hvdc) mark({hvdc.F(k), hvdc.T(k)});
-    if (kind == DeviceKindCode::Vsc) mark({vsc.control1_bus_idx(k), vsc.control2_bus_idx(k)});
+  bool holds_voltage(std::size_t k, DeviceKindCode kind) const {
+    switch (kind) {
+      case DeviceKindCode::Generator:
+        return circuit_.generator_data.controllable(k);
+      case DeviceKindCode::Battery:
+        return circuit_.battery_data.controllable(k);
+      case DeviceKindCode::Shunt:
+        return circuit_.shunt_data.controllable(k);
+      case DeviceKindCode::Load:
+        return circuit_.load_data.controllable(k) || circuit_.load_data.is_slack(k);
+      default:
+        return kind != DeviceKindCode::Branch;
+    }
   }
 
   void scale(std::size_t k, DeviceKindCode kind, double factor) {
@@ -113,7 +106,7 @@ class EventApplier {
   NumericalCircuit& circuit_;
   bool revert_;
   arma::vec change_;
-  Bits stale_;  // buses whose type may not hold any more
+  std::optional<std::vector<BusMode>> given_types_;  // once a device that holds a voltage has been switched
 };
 
 }  // namespace

@@ -157,6 +157,9 @@ struct LoadData {
   TextColumn idtag;
   Flags active;
   Flags controllable;  // holds a voltage, as a neighbouring grid may
+  Flags is_slack;      // holds the angle as well
+  arma::vec vm;        // that voltage, per unit
+  arma::vec va;        // rad
   arma::cx_vec S;
   arma::cx_vec I;
   arma::cx_vec Y;
@@ -195,6 +198,9 @@ struct LoadData {
         field(&L::idtag, "idtag"),
         field(&L::active, "active"),
         hidden(&L::controllable, "controllable"),
+        hidden(&L::is_slack, "is_slack"),
+        hidden(&L::vm, "vm", 1),
+        hidden(&L::va, "va"),
         field(&L::S, "S"),
         field(&L::I, "I"),
         field(&L::Y, "Y"),

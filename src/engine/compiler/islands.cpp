@@ -1,4 +1,5 @@
 #include <format>
+#include <optional>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -45,15 +46,16 @@ class IslandCutter {
         islands_(islands),
         logger_(logger),
         island_of_bus_(whole.bus_data.nbus, arma::fill::value(no_island)),
-        new_bus_(locate_buses()),
-        parted_(whole.bus_data.nbus) {
+        new_bus_(locate_buses()) {
     for_each_record([&](const auto& record) {
       const auto& data = whole.*record.data;
       elements_.emplace_back(islands.size(), element_count(data), [&](std::size_t k) { return island_of(data, k); });
     });
-    find_parted_buses(whole.generator_data);
-    find_parted_buses(whole.battery_data);
-    find_parted_buses(whole.shunt_data);
+    if (regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
+        regulates_other_island(whole.shunt_data)) {
+      parted_buses_ = whole.bus_data;
+      find_bus_control(whole, given_bus_types(whole), nullptr, island_of_bus_).apply_to(*parted_buses_);
+    }
   }
 
   NumericalCircuit cut(std::size_t i) const {
@@ -80,7 +82,7 @@ class IslandCutter {
       island.fluid_path_data = whole_.fluid_path_data;
     }
     report_lost_buses(island.vsc_data);
-    if (any_parted_) renew_bus_types(island, select(parted_, islands_[i]));
+    if (parted_buses_) slice(*parted_buses_, islands_[i], new_position, island.bus_data);
     return island;
   }
 
@@ -131,14 +133,13 @@ class IslandCutter {
 
   /// A unit that held the voltage of a bus in another island holds that of its own bus from now on.
   template <typename Units>
-  void find_parted_buses(const Units& units) {
+  bool regulates_other_island(const Units& units) const {
     for (std::size_t k = 0; k < units.nelm; ++k) {
-      const arma::sword own = units.bus_idx[k];
       const arma::sword target = units.controllable_bus_idx[k];
-      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0) continue;
-      if (whole_.bus_data.bus_types[own] != BusMode::P || island_of(own) == island_of(target)) continue;
-      parted_[own] = parted_[target] = any_parted_ = true;
+      const bool holds = units.active[k] && units.controllable[k] && target >= 0;
+      if (holds && island_of(units.bus_idx[k]) != island_of(target)) return true;
     }
+    return false;
   }
 
   void report_lost_buses(const VscData& vsc) const {
@@ -155,10 +156,9 @@ class IslandCutter {
   const std::vector<arma::uvec>& islands_;
   Logger& logger_;
   arma::ivec island_of_bus_;
-  arma::ivec new_bus_;  // position of each bus in its island
+  arma::ivec new_bus_;                      // position of each bus in its island
   std::vector<ElementsByIsland> elements_;  // of each record
-  Bits parted_;
-  bool any_parted_ = false;
+  std::optional<BusData> parted_buses_;     // where units have lost the bus that they regulated
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "engine/compiler/numerical_circuit.hpp"
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/field_operations.hpp"
 
 namespace zelk {
@@ -109,7 +110,9 @@ std::pair<arma::vec, arma::vec> NumericalCircuit::get_reactive_power_limits() co
 }
 
 SimulationIndices NumericalCircuit::get_simulation_indices(const std::optional<arma::vec>& P) const {
-  return {P ? *P : arma::vec(arma::real(get_power_injections())), bus_data.bus_types};
+  const arma::vec power = P ? *P : arma::vec(arma::real(get_power_injections()));
+  if (power.n_elem != bus_data.nbus) throw std::invalid_argument("Each bus needs one power");
+  return SimulationIndices(types_with_slack(*this, power));
 }
 
 // Matrices

@@ -9,6 +9,7 @@
 #include "engine/compiler/admittance.hpp"
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/bus_data.hpp"
+#include "engine/compiler/circuit_sizes.hpp"
 #include "engine/compiler/fluid_data.hpp"
 #include "engine/compiler/injection_data.hpp"
 #include "engine/compiler/reduced_matrices.hpp"
@@ -28,25 +29,6 @@ struct DevicePosition {
   std::int64_t position = 0;
   DeviceKindCode kind = DeviceKindCode::NotFound;
 };
-
-/// How many elements of each kind a circuit has.
-struct CircuitSizes {
-  std::uint64_t nbus = 0;
-  std::uint64_t nbr = 0;
-  std::uint64_t nhvdc = 0;
-  std::uint64_t nvsc = 0;
-  std::uint64_t nload = 0;
-  std::uint64_t ngen = 0;
-  std::uint64_t nbatt = 0;
-  std::uint64_t nshunt = 0;
-  std::uint64_t n_fluid_node = 0;
-  std::uint64_t n_fluid_path = 0;
-  std::uint64_t n_fluid_turbine = 0;
-  std::uint64_t n_fluid_pump = 0;
-  std::uint64_t n_fluid_p2x = 0;
-};
-/// Of the circuit that a grid compiles into. Without reservoirs there is no fluid side.
-CircuitSizes sizes_of(const MultiCircuit& grid);
 
 struct NumericalCircuit;
 
@@ -129,7 +111,8 @@ struct NumericalCircuit {
   /// (Qmax, Qmin) per unit: the sums over the devices that hold a voltage, ±1e20 where there is none.
   std::pair<arma::vec, arma::vec> get_reactive_power_limits() const;
 
-  /// Uses the active power injections where no `P` is given.
+  /// Without a slack bus the source with the most power `P` becomes it: see bus_types.hpp. Uses the active power
+  /// injections where no `P` is given.
   SimulationIndices get_simulation_indices(const std::optional<arma::vec>& P = {}) const;
 
   /// 1 where an element is in service between two different buses that are in service.

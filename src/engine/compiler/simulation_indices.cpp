@@ -1,5 +1,6 @@
 #include "engine/compiler/simulation_indices.hpp"
 
+#include <algorithm>
 #include <iostream>
 #include <stdexcept>
 
@@ -15,10 +16,25 @@ arma::uvec buses_of_type(const std::vector<BusMode>& types, BusMode type) {
   return buses;
 }
 
+/// The types, with a slack bus if a PV bus can become it.
+std::vector<BusMode> promote_slack(const arma::vec& P, std::vector<BusMode> types) {
+  if (P.n_elem != types.size()) throw std::invalid_argument("Each bus needs one power and one type");
+  const arma::uvec pv = buses_of_type(types, BusMode::PV);
+  if (pv.empty() || std::ranges::contains(types, BusMode::Slack)) return types;
+  arma::uword slack = pv[0];
+  for (const arma::uword bus : pv) {
+    if (P[bus] > std::max(P[slack], 0.0)) slack = bus;
+  }
+  types[slack] = BusMode::Slack;
+  return types;
+}
+
 }  // namespace
 
-SimulationIndices::SimulationIndices(const arma::vec& P, const std::vector<BusMode>& bus_types) : types(bus_types) {
-  if (P.n_elem != types.size()) throw std::invalid_argument("Each bus needs one power and one type");
+SimulationIndices::SimulationIndices(const arma::vec& P, const std::vector<BusMode>& bus_types)
+    : SimulationIndices(promote_slack(P, bus_types)) {}
+
+SimulationIndices::SimulationIndices(std::vector<BusMode> bus_types) : types(std::move(bus_types)) {
   for (const BusMode type : types) {
     if (type < BusMode::PQ || type > BusMode::P) {
       std::cerr << "SimulationIndices::SimulationIndices -> Trying to set an unknown Bus type..."
@@ -28,19 +44,6 @@ SimulationIndices::SimulationIndices(const arma::vec& P, const std::vector<BusMo
   }
   vd = buses_of_type(types, BusMode::Slack);
   pv = buses_of_type(types, BusMode::PV);
-  if (vd.empty() && !pv.empty()) {
-    arma::uword slack = pv[0];
-    double most = 0.0;
-    for (const arma::uword bus : pv) {
-      if (P[bus] > most) {
-        slack = bus;
-        most = P[bus];
-      }
-    }
-    types[slack] = BusMode::Slack;
-    vd = {slack};
-    pv = buses_of_type(types, BusMode::PV);
-  }
   pq = buses_of_type(types, BusMode::PQ);
   pqv = buses_of_type(types, BusMode::PQV);
   p = buses_of_type(types, BusMode::P);

@@ -18,6 +18,7 @@ struct SimulationIndices {
   std::vector<BusMode> types;  // with the bus that became slack for want of one
 
   SimulationIndices() = default;
+  explicit SimulationIndices(std::vector<BusMode> bus_types);
   /// Without a slack bus the PV bus with the most power `P` becomes it.
   SimulationIndices(const arma::vec& P, const std::vector<BusMode>& bus_types);
 

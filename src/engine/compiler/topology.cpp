@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <unordered_map>
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/field_operations.hpp"
-#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/compiler/merged_buses.hpp"
 
 namespace zelk {
 
@@ -40,6 +42,7 @@ int control_rank(const BusData& buses, std::size_t i) {
   return buses.is_p_controlled[i] && !q ? 2 : 1;
 }
 
+/// Highest rank, then highest voltage where that is held.
 std::size_t leading_bus(const BusData& buses, const arma::uvec& group) {
   std::size_t leader = group[0];
   for (const arma::uword bus : group) {
@@ -53,9 +56,10 @@ std::size_t leading_bus(const BusData& buses, const arma::uvec& group) {
 }
 
 /// Lets the first bus of the group stand for all of them.
-void merge_group(BusData& buses, const arma::uvec& group) {
+void merge_group(BusData& buses, const arma::uvec& group, std::vector<BusMode>& given) {
   const std::size_t first = group[0];
   const std::size_t leader = leading_bus(buses, group);
+  given[first] = given[leader];
   buses.bus_types[first] = buses.bus_types[leader];
   buses.Vbus[first] = buses.Vbus[leader];
   for (Bits* flags :
@@ -72,54 +76,6 @@ void merge_group(BusData& buses, const arma::uvec& group) {
         totals[bus] = 0.0;
       }
     });
-  }
-}
-
-/// Where a unit holds the voltage of another bus, its own bus is of type P and the other of type PQV: the reactive
-/// power of the one serves the voltage of the other. Merging can part such a pair, and the equations would no longer be
-/// as many as the unknowns.
-void settle_remote_controls(NumericalCircuit& circuit, const std::vector<std::int64_t>& merged_into) {
-  BusData& buses = circuit.bus_data;
-  Bits merged(buses.nbus);
-  for (std::size_t i = 0; i < buses.nbus; ++i) {
-    if (merged_into[i] != static_cast<std::int64_t>(i)) merged[merged_into[i]] = true;
-  }
-  struct RemoteControl {
-    std::size_t own;
-    std::size_t target;
-    bool merged;
-  };
-  std::vector<RemoteControl> remote;
-  const auto collect = [&](const auto& units) {
-    for (std::size_t i = 0; i < units.nelm; ++i) {
-      const auto own = units.bus_idx[i];
-      const auto target = units.controllable_bus_idx[i];
-      if (!units.active[i] || !units.controllable[i] || own < 0 || target < 0 || own == target) continue;
-      const std::size_t new_own = merged_into[own];
-      const std::size_t new_target = merged_into[target];
-      if (new_own != new_target) {
-        remote.push_back({new_own, new_target, merged[new_own] || merged[new_target]});
-      } else if (buses.bus_types[new_own] != BusMode::Slack) {
-        buses.set_type(new_own, BusMode::PV);
-      }
-    }
-  };
-  collect(circuit.generator_data);
-  collect(circuit.battery_data);
-  collect(circuit.shunt_data);
-
-  Bits served(buses.nbus);
-  for (const auto& [own, target, merged] : remote) {
-    if (buses.bus_types[own] != BusMode::P) continue;
-    if (merged && buses.bus_types[target] == BusMode::Slack) {
-      buses.set_type(own, BusMode::PV);
-    } else {
-      served[target] = true;
-      if (merged) buses.set_type(target, BusMode::PQV);
-    }
-  }
-  for (const auto& [own, target, merged] : remote) {
-    if (merged && !served[target] && buses.bus_types[target] == BusMode::PQV) buses.set_type(target, BusMode::PQ);
   }
 }
 
@@ -157,41 +113,57 @@ std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency,
   return islands;
 }
 
-int NumericalCircuit::process_reducible_branches() {
-  check();
-  Flags closed = get_conducting_branches();
-  for (std::size_t k = 0; k < closed.n_elem; ++k) closed[k] *= passive_branch_data.reducible[k];
-  const int n_closed = arma::accu(closed);
-  if (n_closed == 0) return 0;
+MergedBuses merge_buses(NumericalCircuit& circuit, std::vector<BusMode>& given) {
+  const PassiveBranchData& branches = circuit.passive_branch_data;
+  BusData& buses = circuit.bus_data;
+  Flags closed = circuit.get_conducting_branches();
+  for (std::size_t k = 0; k < closed.n_elem; ++k) closed[k] *= branches.reducible[k];
+  MergedBuses merged{.n_branches = arma::accu(closed), .buses = {}};
+  if (merged.n_branches == 0) return merged;
 
   Links links;
-  links.add(passive_branch_data, closed);
-  std::vector<std::int64_t> merged_into(bus_data.nbus);
+  links.add(branches, closed);
+  std::vector<std::int64_t> merged_into(buses.nbus);
   std::iota(merged_into.begin(), merged_into.end(), 0);
   std::unordered_map<arma::sword, arma::sword> whole_circuit;
-  for (const arma::uvec& group : find_islands(links.adjacency(bus_data.nbus), bus_data.active)) {
+  for (const arma::uvec& group : find_islands(links.adjacency(buses.nbus), buses.active)) {
     if (group.n_elem < 2) continue;
     for (const arma::uword bus : group) {
       merged_into[bus] = group[0];
-      whole_circuit[bus_data.original_idx[bus]] = bus_data.original_idx[group[0]];
+      whole_circuit[buses.original_idx[bus]] = buses.original_idx[group[0]];
     }
-    merge_group(bus_data, group);
+    merge_group(buses, group, given);
+    merged.buses.push_back(group[0]);
   }
-  settle_remote_controls(*this, merged_into);
-
-  for_each_record([&](const auto& record) { remap_buses(this->*record.data, merged_into); });
-  translate_positions(active_branch_data.tap_controlled_buses, [&](arma::sword bus) {
+  for_each_record([&](const auto& record) { remap_buses(circuit.*record.data, merged_into); });
+  translate_positions(circuit.active_branch_data.tap_controlled_buses, [&](arma::sword bus) {
     const auto moved = whole_circuit.find(bus);
     return moved == whole_circuit.end() ? bus : moved->second;
   });
 
-  if (branches_reduced) {
-    for (auto& bus : bus_map) bus = merged_into[bus];
+  if (circuit.branches_reduced) {
+    for (auto& bus : circuit.bus_map) bus = merged_into[bus];
   } else {
-    bus_map = std::move(merged_into);
+    circuit.bus_map = std::move(merged_into);
   }
-  branches_reduced = true;
-  return n_closed;
+  circuit.branches_reduced = true;
+  return merged;
+}
+
+int NumericalCircuit::process_reducible_branches() {
+  check();
+  std::vector<BusMode> given = given_bus_types(*this);
+  const MergedBuses merged = merge_buses(*this, given);
+  if (merged.n_branches == 0) return 0;
+  const BusControl control = find_bus_control(*this, given);
+  control.apply_to(bus_data);
+  // A slack bus without units of its own takes the set point of one behind the switch.
+  for (const VoltageSetPoint& set_point : control.magnitudes | std::views::reverse) {
+    const bool is_slack = bus_data.bus_types[set_point.bus] == BusMode::Slack;
+    if (!is_slack || !(set_point.value > 0.0) || !std::ranges::contains(merged.buses, set_point.bus)) continue;
+    bus_data.Vbus[set_point.bus] = std::polar(set_point.value, std::arg(bus_data.Vbus[set_point.bus]));
+  }
+  return merged.n_branches;
 }
 
 }  // namespace zelk

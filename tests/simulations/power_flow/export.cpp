@@ -9,16 +9,7 @@ using namespace zelk;
 
 namespace {
 
-PowerFlowResults results_for(const MultiCircuit& grid, const arma::vec& time) {
-  return {{.nbus = grid.buses.size(),
-           .nbr = grid.get_branch_number(),
-           .nhvdc = grid.hvdc_lines.size(),
-           .nvsc = grid.vscs.size(),
-           .ngen = grid.generators.size(),
-           .nbatt = grid.batteries.size(),
-           .nsh = grid.get_shunt_like_number()},
-          time};
-}
+PowerFlowResults results_for(const MultiCircuit& grid, const arma::vec& time) { return {sizes_of(grid), time}; }
 
 }  // namespace
 

@@ -13,15 +13,15 @@ namespace {
 
 /// The idtags of a family of devices.
 struct Family {
-  std::size_t GridSizes::* size;
+  std::size_t CircuitSizes::* size;
   std::vector<std::string> idtags;
 };
 
 std::vector<Family> families_of(const MultiCircuit& grid) {
-  return {{&GridSizes::nbus, get_idtags(grid.buses)},       {&GridSizes::nbr, grid.get_branch_idtags()},
-          {&GridSizes::nhvdc, get_idtags(grid.hvdc_lines)}, {&GridSizes::nvsc, get_idtags(grid.vscs)},
-          {&GridSizes::ngen, get_idtags(grid.generators)},  {&GridSizes::nbatt, get_idtags(grid.batteries)},
-          {&GridSizes::nsh, grid.get_shunt_idtags()}};
+  return {{&CircuitSizes::nbus, get_idtags(grid.buses)},       {&CircuitSizes::nbr, grid.get_branch_idtags()},
+          {&CircuitSizes::nhvdc, get_idtags(grid.hvdc_lines)}, {&CircuitSizes::nvsc, get_idtags(grid.vscs)},
+          {&CircuitSizes::ngen, get_idtags(grid.generators)},  {&CircuitSizes::nbatt, get_idtags(grid.batteries)},
+          {&CircuitSizes::nshunt, grid.get_shunt_idtags()}};
 }
 
 std::string make_reports_csv(const PowerFlowResults& results) {

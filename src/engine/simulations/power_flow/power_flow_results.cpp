@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-PowerFlowResults::PowerFlowResults(const GridSizes& sizes, const arma::vec& time_array,
+PowerFlowResults::PowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
                                    const std::optional<ClusteringResults>& clustering_results)
     : ResultsTemplate("Power flow", time_array, StudyResultsType::PowerFlowTimeSeries, clustering_results),
       error_values(time_array.n_elem, arma::fill::zeros),

@@ -2,21 +2,11 @@
 
 #include <tuple>
 
+#include "engine/compiler/circuit_sizes.hpp"
 #include "engine/core/results.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
 
 namespace zelk {
-
-/// How many elements of each family a grid has.
-struct GridSizes {
-  std::size_t nbus = 0;
-  std::size_t nbr = 0;
-  std::size_t nhvdc = 0;
-  std::size_t nvsc = 0;
-  std::size_t ngen = 0;
-  std::size_t nbatt = 0;
-  std::size_t nsh = 0;
-};
 
 /// Power flow of a grid over its time steps.
 ///
@@ -55,7 +45,7 @@ class PowerFlowResults : public ResultsTemplate {
   arma::Col<std::int32_t> converged_values;
   std::vector<std::deque<ConvergenceReport>> reports;  // of each step, one an island
 
-  PowerFlowResults(const GridSizes& sizes, const arma::vec& time_array,
+  PowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
                    const std::optional<ClusteringResults>& clustering_results = {});
 
   std::size_t step_count() const { return error_values.n_elem; }
@@ -75,13 +65,13 @@ class PowerFlowResults : public ResultsTemplate {
     const char* name;
     const char* file;
     Matrix PowerFlowResults::* matrix;
-    std::size_t GridSizes::* family;
+    std::size_t CircuitSizes::* family;
     Column NumericPowerFlowResults::* of_step;
   };
 
   static constexpr auto series() {
     using P = PowerFlowResults;
-    using G = GridSizes;
+    using G = CircuitSizes;
     using N = NumericPowerFlowResults;
     return std::tuple{
         Series{"voltage", "bus_voltage", &P::voltage, &G::nbus, &N::V},
@@ -110,7 +100,7 @@ class PowerFlowResults : public ResultsTemplate {
         Series{"gen_q", "generator_q", &P::gen_q, &G::ngen, &N::gen_q},
         Series{"battery_p", "battery_p", &P::battery_p, &G::nbatt, &N::battery_p},
         Series{"battery_q", "battery_q", &P::battery_q, &G::nbatt, &N::battery_q},
-        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nsh, &N::shunt_q},
+        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nshunt, &N::shunt_q},
     };
   }
 

@@ -12,16 +12,6 @@ namespace zelk {
 
 namespace {
 
-GridSizes sizes_of(const MultiCircuit& grid) {
-  return {.nbus = grid.buses.size(),
-          .nbr = grid.get_branch_number(),
-          .nhvdc = grid.hvdc_lines.size(),
-          .nvsc = grid.vscs.size(),
-          .ngen = grid.generators.size(),
-          .nbatt = grid.batteries.size(),
-          .nsh = grid.get_shunt_like_number()};
-}
-
 /// Each step once, however often it was asked for: two workers must not write the same one.
 std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
                                           const std::optional<std::vector<std::uint64_t>>& time_indices) {

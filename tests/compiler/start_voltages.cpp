@@ -9,25 +9,6 @@ using namespace zelk;
 using namespace zelk::test;
 using doctest::Approx;
 
-namespace {
-
-using enum BusMode;
-
-/// Buses 0 (slack), 1 and 2 in a row.
-MultiCircuit three_buses() {
-  MultiCircuit grid = two_buses();
-  const auto bus = add_bus(grid, {.name = "B3"});
-  add_line(grid, {.bus_from = grid.buses[1], .bus_to = bus, .x = 0.1});
-  return grid;
-}
-
-std::vector<BusMode> types_of(const MultiCircuit& grid, const CompileOptions& options = {}) {
-  Logger logger;
-  return compile(grid, logger, 0, options).bus_data.bus_types;
-}
-
-}  // namespace
-
 TEST_CASE("the first set point of a bus holds and the next one is reported") {
   MultiCircuit grid = two_buses();
   const auto bus = grid.buses[1];
@@ -45,56 +26,6 @@ TEST_CASE("the first set point of a bus holds and the next one is reported") {
   Logger quiet;
   CHECK(compile(grid, quiet, 0, {.use_stored_guess = true}).bus_data.Vbus[1] == 1.0);
   CHECK_FALSE(quiet.has_logs());
-}
-
-TEST_CASE("a generator regulates another bus where that bus can be regulated") {
-  MultiCircuit grid = three_buses();
-  const auto generator = add_generator(grid, {.bus = grid.buses[1], .vset = 1.02});
-  const auto remote = grid.buses[2];
-  generator->control_bus.fill(remote);
-
-  Logger logger;
-  const NumericalCircuit circuit = compile(grid, logger);
-  CHECK(circuit.bus_data.bus_types == std::vector{Slack, P, PQV});
-  CHECK(circuit.bus_data.Vbus[1] == 1.0);
-  CHECK(circuit.bus_data.Vbus[2] == 1.02);
-  CHECK(circuit.generator_data.controllable_bus_idx[0] == 2);
-
-  CHECK(types_of(grid, {.control_remote_voltage = false}) == std::vector{Slack, PV, PQ});
-  const auto local = add_generator(grid, {.bus = remote, .vset = 1.02});
-  CHECK(types_of(grid) == std::vector{Slack, P, PQV});
-  std::swap(grid.generators[0], grid.generators[1]);
-  CHECK(types_of(grid) == std::vector{Slack, P, PQV});
-  local->active.fill(false);
-  remote->active.fill(false);
-  CHECK(types_of(grid) == std::vector{Slack, PV, PQ});
-  remote->active.fill(true);
-  remote->is_slack.fill(true);
-  CHECK(types_of(grid) == std::vector{Slack, PV, Slack});
-  generator->active.fill(false);
-  CHECK(types_of(grid) == std::vector{Slack, PQ, Slack});
-}
-
-TEST_CASE("the reactive power of a bus serves one voltage, the first one asked for") {
-  struct Unit {
-    std::size_t bus;
-    std::size_t control_bus;
-  };
-  struct Row {
-    Unit first;
-    Unit second;
-    std::vector<BusMode> types;
-  };
-  for (const Row& row : {Row{{1, 2}, {1, 2}, {Slack, P, PQV, PQ}}, Row{{1, 2}, {1, 1}, {Slack, P, PQV, PQ}},
-                         Row{{1, 1}, {1, 2}, {Slack, PV, PQ, PQ}}, Row{{1, 2}, {1, 3}, {Slack, P, PQV, PQ}},
-                         Row{{1, 2}, {2, 3}, {Slack, P, PQV, PQ}}, Row{{2, 3}, {1, 2}, {Slack, PV, P, PQV}}}) {
-    MultiCircuit grid = three_buses();
-    add_bus(grid, {.name = "B4"});
-    for (const Unit& unit : {row.first, row.second}) {
-      add_generator(grid, {.bus = grid.buses[unit.bus]})->control_bus.fill(grid.buses[unit.control_bus]);
-    }
-    CHECK(types_of(grid) == row.types);
-  }
 }
 
 TEST_CASE("a set point that is no voltage leaves the bus at its start") {

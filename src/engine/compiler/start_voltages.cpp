@@ -1,0 +1,93 @@
+#include "engine/compiler/start_voltages.hpp"
+
+#include <cmath>
+#include <format>
+
+#include "engine/devices/branch.hpp"
+
+namespace zelk {
+
+namespace {
+
+std::string text(double value) { return std::format("{:f}", value); }
+
+bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
+
+class StartVoltages {
+ public:
+  StartVoltages(BusData& buses, Logger& logger)
+      : buses_(buses), logger_(logger), magnitude_is_set_(buses.nbus), angle_is_set_(buses.nbus) {}
+
+  void hold_magnitude(const VoltageSetPoint& set_point) {
+    const std::string device(set_point.device);
+    if (!is_voltage(set_point.value)) {
+      logger_.add_warning("Control voltage out of bounds", device, text(set_point.value));
+    } else if (magnitude_is_set_[set_point.bus]) {
+      report_conflict(set_point.bus, device, set_point.value);
+    } else {
+      buses_.Vbus[set_point.bus] = set_point.value;
+      magnitude_is_set_[set_point.bus] = true;
+    }
+  }
+
+  void hold_angle(const VoltageSetPoint& set_point) {
+    if (angle_is_set_[set_point.bus] || !std::isfinite(set_point.value)) return;
+    buses_.Vbus[set_point.bus] = std::polar(std::abs(buses_.Vbus[set_point.bus]), set_point.value);
+    angle_is_set_[set_point.bus] = true;
+  }
+
+  void regulate_with_taps(std::size_t bus, const BranchParent& branch, double vset) {
+    if (magnitude_is_set_[bus]) {
+      report_conflict(bus, buses_.names[bus], vset);
+    } else if (is_voltage(vset)) {
+      buses_.Vbus[bus] = vset;
+    } else {
+      logger_.add_warning("Branch control voltage out of bounds", branch.name, text(vset), "",
+                          device_type_to_text(branch.device_type));
+    }
+  }
+
+  /// A better start than 1 for a bus whose voltage nothing holds.
+  void start_from(std::size_t bus, double Vm) {
+    if (!magnitude_is_set_[bus] && !buses_.is_vm_controlled[bus]) buses_.Vbus[bus] = Vm;
+  }
+
+ private:
+  void report_conflict(std::size_t bus, const std::string& device, double vset) {
+    constexpr double no_difference = 1e-9;
+    const double present = std::abs(buses_.Vbus[bus]);
+    if (std::abs(present - vset) > no_difference) {
+      logger_.add_error("Different control voltage set points", device, text(vset), text(present));
+    }
+  }
+
+  BusData& buses_;
+  Logger& logger_;
+  Bits magnitude_is_set_;
+  Bits angle_is_set_;
+};
+
+}  // namespace
+
+void set_start_voltages(Compilation& c, const BusControl& control) {
+  StartVoltages voltages(c.circuit.bus_data, c.logger);
+  for (const VoltageSetPoint& set_point : control.magnitudes) voltages.hold_magnitude(set_point);
+
+  // Nominal voltages that do not match the bus let it settle away from 1; a tap changer brings the bus that it
+  // regulates to its set point.
+  const PassiveBranchData& branches = c.circuit.passive_branch_data;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+    voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
+    voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
+  }
+  const ActiveBranchData& taps = c.circuit.active_branch_data;
+  for (const auto& [k, branch] : c.tap_regulators) {
+    if (branches.active[k] && taps.tap_controlled_buses[k] >= 0) {
+      voltages.regulate_with_taps(taps.tap_controlled_buses[k], *branch, taps.vset[k]);
+    }
+  }
+  for (const VoltageSetPoint& set_point : control.angles) voltages.hold_angle(set_point);
+}
+
+}  // namespace zelk
