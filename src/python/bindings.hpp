@@ -13,6 +13,7 @@ void bind_exceptions();
 void bind_interrupt();
 void bind_enums(pybind11::module_& m);
 void bind_expressions(pybind11::module_& m);
+void bind_lp_layer(pybind11::module_& m);
 void bind_profiles(pybind11::module_& m);
 void bind_device_bases(pybind11::module_& m);
 void bind_groups(pybind11::module_& m);

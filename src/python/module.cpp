@@ -10,6 +10,7 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_interrupt();
   zelk::bind_enums(m);
   zelk::bind_expressions(m);
+  zelk::bind_lp_layer(m);
   zelk::bind_profiles(m);
   zelk::bind_device_bases(m);
   zelk::bind_groups(m);

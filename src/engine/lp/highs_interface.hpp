@@ -1,0 +1,13 @@
+#pragma once
+
+#include "engine/lp/result.hpp"
+
+namespace zelk {
+
+class LpModel;
+
+/// Solves the model with HiGHS. 0 threads leave the number to HiGHS. What it has to say goes to the console if
+/// `verbose`.
+LpResult HighsInterface(const LpModel& model, bool verbose, int threads);
+
+}  // namespace zelk

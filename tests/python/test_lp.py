@@ -1,0 +1,165 @@
+"""The modelling layer for linear programs, as Python programs use it."""
+
+import math
+import pickle
+import subprocess
+import sys
+
+import pytest
+
+import pyzelk as pz
+
+
+@pytest.fixture
+def model():
+    model = pz.LpModel("m")
+    model.add_var("x", lb=0)
+    model.add_var("y", lb=0)
+    return model
+
+
+def text(expression, model):
+    return expression.__str__(model.vars, True)
+
+
+def test_a_textbook_program_has_its_optimum_and_prices(model):
+    x, y = model.vars
+    plants = [model.add_cst(c) for c in (x <= 4, 2 * y <= 12, 3 * x + 2 * y <= 18)]
+    model.maximize(3 * x + 5 * y)
+    result = model.solve()
+    assert result.optimal and result.isAcceptable()
+    assert result.status_name == "Optimal"
+    assert result.objective == pytest.approx(36)
+    assert [result.getPrimal(v) for v in (x, y)] == pytest.approx([2, 6])
+    assert [result.getCstDual(plant) for plant in plants] == pytest.approx([0, 1.5, 1])
+    assert result.getExpValue(x + y + 1) == pytest.approx(9)
+    assert result.row_primal == pytest.approx([2, 12, 18])
+
+
+def test_plus_extends_the_expression_on_its_left(model):
+    x, y = model.vars
+    e = x + y
+    assert e + x is e and e + 1 is e
+    assert text(e, model) == " 2.000000 x + y" and e.offset == 1
+    for new in (1 + e, e - 1, e * 1, -e, e / 2):
+        assert new is not e
+    assert e.offset == 1
+    before = e
+    e -= y
+    e *= 3
+    assert e is before and text(e, model) == " 6.000000 x"
+    assert text(sum(model.vars), model) == " x + y"
+    v = x
+    v += 1
+    assert isinstance(v, pz.LpExp) and model.vars[0] is x
+
+
+def test_comparisons_are_constraints(model):
+    x, y = model.vars
+    for constraint, sense, val, left in (
+        (3 <= x, pz.GEQ, 3, " x"),
+        (3 >= x + y, pz.LEQ, 3, " x + y"),
+        (x == y, pz.EQ, 0, " x - y"),
+        (2 * x >= y, pz.GEQ, 0, " 2.000000 x - y"),
+        (x.__rle__(3), pz.GEQ, 3, " x"),
+        (1 <= x <= 5, pz.LEQ, 5, " x"),  # Python keeps the second half
+    ):
+        assert (constraint.sense, constraint.val, text(constraint.expr, model)) == (sense, val, left)
+    assert x in [y]  # any constraint is true
+
+
+def test_a_row_takes_the_terms_of_its_constraint(model):
+    x, y = model.vars
+    model.add_cst(x <= 9)
+    c = x + y + 1 <= 3
+    row = model.add_cst(c, "c1")
+    assert row.idx == 1 and row.val_total == 2
+    assert row.__str__(model.vars) == "c1:  x + y <= 2.000000"
+    assert text(c.expr, model) == "" and c.val == 3
+    with pytest.raises(ValueError, match="taken the terms"):
+        model.add_cst(c)
+    model.maximize(x + y)
+    result = model.solve()
+    assert result.getCstDual(c) == result.getCstDual(row) == pytest.approx(1)
+
+    stored = model.constraints[1]
+    model.add_cst(stored, "again")
+    assert [text(r.expr, model) for r in model.constraints] == [" x", " x + y", " x + y"]
+
+
+def test_rows_outlive_their_replacement(model):
+    x, y = model.vars
+    rows = [model.add_cst(x <= bound, str(bound)) for bound in (1, 2, 3)]
+    views = model.constraints
+    left = views[2].expr
+    model.constraints = [views[2], rows[0]]
+    assert [row.val for row in model.constraints] == [3, 1]
+    assert [row.idx for row in model.constraints] == [0, 1]
+    del rows, views
+    assert text(left, model) == " x"
+    with pytest.raises(RuntimeError, match="copy"):
+        left + y
+    assert text(left - y, model) == " x - y"
+
+
+def test_wrong_use_is_an_exception(model):
+    x, y = model.vars
+    model.add_cst(x + y <= 1)
+    result = model.solve()
+    stranger = pz.LpVar(7, "stranger")
+    nan = math.nan
+    for error, wrong in (
+        (TypeError, lambda: x * y),
+        (TypeError, lambda: 2 / x),
+        (TypeError, lambda: x + None),
+        (TypeError, lambda: {x}),
+        (TypeError, lambda: str(x + y)),
+        (TypeError, lambda: model.add_cst(None)),
+        (TypeError, lambda: model.set_var_bounds(None, 0, 1)),
+        (TypeError, lambda: result.getPrimal(None)),
+        (ValueError, lambda: (x + y).__str__([x, None], True)),
+        (ValueError, lambda: setattr(model, "constraints", [None])),
+        (ValueError, lambda: x / 0),
+        (ValueError, lambda: x <= nan),
+        (ValueError, lambda: model.minimize(x * nan)),
+        (ValueError, lambda: model.add_var("z", ub=nan)),
+        (IndexError, lambda: result.getPrimal(stranger)),
+        (IndexError, lambda: result.getCstDual(x <= 1)),
+        (IndexError, lambda: result.getExpValue(x + stranger)),
+        (IndexError, lambda: model.set_var_bounds(stranger, 0, 1)),
+        (IndexError, lambda: text(x + stranger, model)),
+        (IndexError, lambda: [model.add_cst(stranger <= 1), model.solve()]),
+    ):
+        with pytest.raises(error):
+            wrong()
+
+
+def test_every_outcome_is_a_status(model):
+    x, y = model.vars
+    assert pz.LpModel().solve().status_name == "Model empty"
+    model.maximize(x)
+    assert model.solve().status_name == "Unbounded"
+    model.add_cst(x <= -1)
+    assert model.solve().status_name == "Infeasible"
+    model.constraints = [x == math.inf]
+    assert model.solve().status_name == "Model error"
+
+
+def test_names_of_the_layer():
+    assert pz.LpConstraintType.EQ == 2 == pz.EQ and pz.LEQ != pz.GEQ and pz.LEQ != "LEQ"
+    assert pz.LpSense(1) == pz.MAXIMIZE and pz.LpSense(1).name == "MAXIMIZE"
+    assert repr(pickle.loads(pickle.dumps(pz.GEQ))) == "<LpConstraintType.GEQ: 1>"
+    assert {pz.LpConstraintType(2): "equal"}[pz.EQ] == "equal"
+    free = pz.LpVar(3, "")
+    assert (str(free), free.lb, free.ub, free.is_int) == ("x3", 1e-20, 1e20, True)
+    assert pz.LpResult(n_col=2, n_row=3).row_dual == [0, 0, 0]
+    assert repr(pz.LpModel("m")) == "m"
+
+
+def test_a_talkative_solve_prints_its_steps_in_order():
+    script = "import pyzelk as pz; m = pz.LpModel(); m.minimize(m.add_var('x', lb=2)); m.solve(verbose=True); m.print()"
+    output = subprocess.run([sys.executable, "-c", script], capture_output=True, text=True, check=True).stdout
+    steps = ["initializing highs...", "creating model...", "loading model...", "Solving...", "Collecting results...",
+             "status: ok...", "status: optimal...", "Done!", "Minimize", " obj: x"]
+    lines = output.splitlines()
+    assert [line for line in lines if line in steps] == steps
