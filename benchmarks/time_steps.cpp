@@ -5,7 +5,7 @@
 #include <iostream>
 
 #include "../tests/grids.hpp"
-#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "utils/memory.hpp"
 
 int main() {

@@ -1,17 +1,16 @@
 #include "engine/simulations/power_flow/power_flow.hpp"
 
-#include <pybind11/numpy.h>
-
 #include <map>
 
 #include "engine/core/logger.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/simulations/power_flow/export_results.hpp"
-#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
+#include "python/results_series.hpp"
 
 namespace zelk {
 
@@ -98,45 +97,6 @@ py::list reports_of(const std::deque<ConvergenceReport>& reports, py::handle own
   return list;
 }
 
-/// The results hold one column a time step; Python gets one row a step, in one copy.
-template <typename T>
-py::array_t<T> rows_by_step(const arma::Mat<T>& matrix) {
-  return py::array_t<T>({matrix.n_cols, matrix.n_rows}, matrix.memptr());
-}
-
-const std::map<std::string, const char*>& series_docs() {
-  static const std::map<std::string, const char*> docs{
-      {"voltage", "Bus voltage phasors **V** (pu)."},
-      {"Sbus", "Complex bus power injections **S = P + jQ** (MVA)."},
-      {"Sf", "Sending-end complex power for each branch (MVA)."},
-      {"St", "Receiving-end complex power for each branch (MVA)."},
-      {"If", "Sending-end current magnitude for each branch (pu)."},
-      {"It", "Receiving-end current magnitude for each branch (pu)."},
-      {"tap_module", "Tap-changer magnitude profile (pu)."},
-      {"tap_angle", "Tap-changer phase-shift profile (deg)."},
-      {"loading", "Branch loading percentage (p.u. of thermal rating)."},
-      {"losses", "System active-power losses (MW)."},
-      {"losses_hvdc", "Active-power losses in HVDC links (MW)."},
-      {"Pf_hvdc", "HVDC sending-end active power (MW)."},
-      {"Pt_hvdc", "HVDC receiving-end active power (MW)."},
-      {"loading_hvdc", "HVDC link loading p.u."},
-      {"Pf_vsc", "VSC sending-end active power (MW)."},
-      {"Pfp_vsc", "VSC positive-pole DC active power (MW)."},
-      {"Pfn_vsc", "VSC negative-pole DC active power (MW)."},
-      {"St_vsc", "VSC complex power (MVA)."},
-      {"If_vsc", "VSC sending-end current (pu)."},
-      {"It_vsc", "VSC receiving-end current (pu)."},
-      {"losses_vsc", "Total losses in VSC converters (MW)."},
-      {"loading_vsc", "VSC loading p.u."},
-      {"gen_p", "Active-power output of synchronous generators (MW)."},
-      {"battery_p", "Active-power output of battery units (MW)."},
-      {"gen_q", "Reactive-power output of synchronous generators (MVAr)."},
-      {"battery_q", "Reactive-power output of battery units (MVAr)."},
-      {"shunt_q", "Reactive-power injection of shunt devices (MVAr)."},
-  };
-  return docs;
-}
-
 void bind_power_flow_results(py::module_& m) {
   using R = PowerFlowResults;
   py::class_<R, ResultsTemplate> cls(m, "PowerFlowResults", py::module_local());
@@ -161,13 +121,8 @@ void bind_power_flow_results(py::module_& m) {
 :param time_array: Deque containing the simulated time indices.
 :param clustering_results: Optional result object from network-reduction / clustering post-processing.)");
 
-  const auto def_series = [&](const char* name, auto series) {
-    cls.def_property_readonly(
-        name, [matrix = series.matrix](const R& results) { return rows_by_step(results.*matrix); },
-        series_docs().at(series.name));
-  };
-  std::apply([&](auto... series) { (def_series(series.name, series), ...); }, R::series());
-  def_series("S", std::get<1>(R::series()));
+  def_results(cls);
+  def_result(cls, "S", std::get<1>(R::series()));
 
   cls.def_readonly("error_values", &R::error_values, "Iteration error metrics per time step.")
       .def_readonly("converged_values", &R::converged_values, "Convergence flags per time step.")
@@ -260,9 +215,9 @@ void bind_power_flow_functions(py::module_& m) {
   m.def(
       "multi_island_pf",
       [](const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads, const Indices& time_indices,
-         const std::optional<Logger>& /*logger*/, const BusDict& /*bus_dict*/, const AreaDict& /*area_dict*/,
+         const std::optional<Logger>& logger, const BusDict& /*bus_dict*/, const AreaDict& /*area_dict*/,
          const std::optional<ClusteringResults>& clustering_results, bool /*force_generalized*/) {
-        return multi_island_pf(grid, options, n_threads, time_indices, clustering_results);
+        return multi_island_pf(grid, options, n_threads, time_indices, logger.value_or(Logger()), clustering_results);
       },
       py::arg("grid"), py::arg("options") = PowerFlowOptions(), py::arg("n_threads") = 0,
       py::arg("time_indices") = py::none(), py::arg("logger") = py::none(), py::arg("bus_dict") = py::none(),
@@ -280,7 +235,9 @@ n_threads : int
     Number of threads for parallel islands.
 time_indices : list of int, optional
     Sub-set of time steps to solve.
-logger, bus_dict, area_dict
+logger : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+bus_dict, area_dict
     Accepted for compatibility.
 clustering_results : ClusteringResults, optional
     The selection of time steps that the results belong to.
@@ -290,7 +247,8 @@ force_generalized : bool
 Returns
 -------
 PowerFlowResults
-    One row a time step; the steps that were not solved are zero.
+    One row a time step; the steps that were not asked for are zero. Its ``logger`` tells what happened, in the order
+    of the steps: of those without a solution which method came how near, and at which bus the largest mismatch stands.
 
 Notes
 -----

@@ -27,6 +27,8 @@ void bind_results(py::module_& m) {
       .def_readonly("time_array", &ResultsTemplate::time_array)
       .def_readonly("study_results_type", &ResultsTemplate::study_results_type)
       .def_readonly("clustering_results", &ResultsTemplate::clustering_results)
+      .def_readonly("logger", &ResultsTemplate::logger,
+                    "What the study has to say: the entries of the logger it was given, then its own.")
       .def_readonly("elapsed", &ResultsTemplate::elapsed)
       .def("tic", &ResultsTemplate::tic)
       .def("toc", &ResultsTemplate::toc);

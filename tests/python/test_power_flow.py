@@ -32,6 +32,20 @@ def test_a_grid_built_in_python_is_solved_over_time():
     assert [report.methods for report in results.reports[0]] == [[pz.SolverType.NR]]
 
 
+def test_results_go_on_from_the_log_they_are_given_and_leave_it_alone():
+    log = pz.Logger()
+    log.append("before")
+    grid = feeder(3)
+    grid.loads[0].P.set(1, 1e4)
+    results = pz.multi_island_pf(grid, logger=log)
+    assert results.converged_values.tolist() == [1, 0, 1]
+    unsolved = results.logger.entries[-1]
+    assert (unsolved.severity, unsolved.device) == (pz.LogSeverity.Error, "town@t=1")
+    assert float(unsolved.value) == pytest.approx(min(results.reports[1][0].error), rel=1e-5)
+    assert results.logger.entries[0].msg == "before" and len(log.entries) == 1
+    assert "Error" not in pz.multi_island_pf(feeder(3)).logger.to_dict()
+
+
 def test_options_are_settings_by_keyword_and_by_property():
     options = pz.PowerFlowOptions(solver_type=pz.SolverType.DC, tolerance=1)
     assert options.tolerance == 1.0

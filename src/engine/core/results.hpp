@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/core/enumerations.hpp"
+#include "engine/core/logger.hpp"
 
 namespace zelk {
 
@@ -19,13 +20,14 @@ struct ClusteringResults {
   arma::vec sampled_probabilities;
 };
 
-/// What the results of every study have: its name, kind and time axis, and the seconds it took.
+/// What the results of every study have: its name, kind and time axis, what it has to say, and the seconds it took.
 class ResultsTemplate {
  public:
   std::string name;
   arma::vec time_array;
   StudyResultsType study_results_type;
   std::optional<ClusteringResults> clustering_results;
+  Logger logger;  // the caller's entries, then those of the run
   double elapsed = 0.0;
 
   ResultsTemplate(std::string name, arma::vec time_array, StudyResultsType study_results_type,

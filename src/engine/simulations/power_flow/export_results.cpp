@@ -1,28 +1,11 @@
 #include "engine/simulations/power_flow/export_results.hpp"
 
-#include <algorithm>
-
 #include "engine/core/csv.hpp"
-#include "engine/core/results_export.hpp"
-#include "engine/grid/device_classes.hpp"
-#include "engine/grid/device_tables.hpp"
+#include "engine/simulations/results/export_series.hpp"
 
 namespace zelk {
 
 namespace {
-
-/// The idtags of a family of devices.
-struct Family {
-  std::size_t CircuitSizes::* size;
-  std::vector<std::string> idtags;
-};
-
-std::vector<Family> families_of(const MultiCircuit& grid) {
-  return {{&CircuitSizes::nbus, get_idtags(grid.buses)},       {&CircuitSizes::nbr, grid.get_branch_idtags()},
-          {&CircuitSizes::nhvdc, get_idtags(grid.hvdc_lines)}, {&CircuitSizes::nvsc, get_idtags(grid.vscs)},
-          {&CircuitSizes::ngen, get_idtags(grid.generators)},  {&CircuitSizes::nbatt, get_idtags(grid.batteries)},
-          {&CircuitSizes::nshunt, grid.get_shunt_idtags()}};
-}
 
 std::string make_reports_csv(const PowerFlowResults& results) {
   std::string csv;
@@ -43,33 +26,15 @@ std::string make_reports_csv(const PowerFlowResults& results) {
   return csv;
 }
 
-void add_device_tables(std::vector<ZipEntry>& entries, const MultiCircuit& grid) {
-  const auto add = [&](const char* name, auto text) {
-    entries.push_back({std::string("metadata/") + name + ".csv", std::move(text)});
-  };
-  add("buses", [&] { return make_bus_info_csv(get_bus_info(grid.buses)); });
-  add("branches", [&] { return make_rated_branch_info_csv(grid.get_rated_branch_info()); });
-  add("hvdc", [&] { return make_branch_info_csv(get_branch_info(grid.hvdc_lines)); });
-  add("vsc", [&] { return make_branch_info_csv(get_branch_info(grid.vscs)); });
-  add("generators", [&] { return make_injection_info_csv(get_injection_info(grid.generators)); });
-  add("batteries", [&] { return make_injection_info_csv(get_injection_info(grid.batteries)); });
-  add("shunt_like", [&] { return make_injection_info_csv(grid.get_shunt_info()); });
-}
-
 }  // namespace
 
 void export_csv_zip(const PowerFlowResults& results, const std::string& zip_file_path, const MultiCircuit& grid) {
-  const arma::vec& time = results.time_array;
-  const std::vector<Family> families = families_of(grid);
+  const std::vector<DeviceFamily> families = device_families(grid);
   std::vector<ZipEntry> entries;
-  const auto add = [&](const auto& series) {
-    const auto family = std::ranges::find(families, series.family, &Family::size);
-    add_results(entries, series.file, time, family->idtags, results.*series.matrix);
-  };
-  std::apply([&](const auto&... series) { (add(series), ...); }, PowerFlowResults::series());
-  add_results(entries, "error_values", time, results.error_values);
-  add_results(entries, "converged", time, arma::uvec(results.converged_values > 0));
-  add_device_tables(entries, grid);
+  add_series(entries, results, families);
+  add_results(entries, "error_values", results.time_array, results.error_values);
+  add_results(entries, "converged", results.time_array, arma::uvec(results.converged_values > 0));
+  add_device_tables<PowerFlowResults>(entries, families);
   entries.push_back({"reports/convergence_reports.csv", [&] { return make_reports_csv(results); }});
   write_zip(zip_file_path, std::move(entries));
 }

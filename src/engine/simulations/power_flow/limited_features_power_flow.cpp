@@ -205,13 +205,17 @@ struct NearestState {
   arma::uword worst_bus = 0;
 };
 
-void log_unsolved(const NumericalCircuit& circuit, const NearestState& nearest, double tolerance, Logger& logger) {
-  const std::string bus = std::format("{}@t={}", circuit.bus_data.names[nearest.worst_bus], circuit.t_idx);
-  if (nearest.method == SolverType::NoSolver) {
-    logger.add_error("Not solved: no method came anywhere in the island of", bus, "", "", "Bus");
-  } else {
+void log_unsolved(const IslandProblem& problem, const NearestState& nearest, double tolerance, Logger& logger) {
+  const NumericalCircuit& circuit = problem.circuit;
+  const auto bus = [&](arma::uword i) { return std::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
+  if (nearest.method != SolverType::NoSolver) {
     logger.add_error("Not solved: " + solver_type_to_text(nearest.method) + " came nearest, its largest mismatch at",
-                     bus, std::format("{:.6g}", nearest.error), std::format("{:.6g}", tolerance), "Bus");
+                     bus(nearest.worst_bus), std::format("{:.6g}", nearest.error), std::format("{:.6g}", tolerance),
+                     "Bus");
+  } else if (const arma::uvec odd = arma::find_nonfinite(problem.S); !odd.is_empty()) {
+    logger.add_error("Not solved: the power is not a finite number at", bus(odd[0]), "", "", "Bus");
+  } else {
+    logger.add_error("Not solved: no method came near a solution in the island of", bus(0), "", "", "Bus");
   }
 }
 
@@ -232,6 +236,7 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
   const double tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
+  logger.add_info("Using limited features power flow");
 
   NumericPowerFlowResults best = empty_results(problem.circuit);
   best.V = V0;
@@ -278,7 +283,7 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
     logger.add_warning("The only solution found has a bus below half its nominal voltage",
                        problem.circuit.bus_data.names[bus], std::format("{:.3f}", std::abs(best.V[bus])));
   }
-  if (!best.converged) log_unsolved(problem.circuit, nearest, tolerance, logger);
+  if (!best.converged) log_unsolved(problem, nearest, tolerance, logger);
   best.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   best.reports.push_back(std::move(report));
   return best;

@@ -10,8 +10,7 @@ PowerFlowResults::PowerFlowResults(const CircuitSizes& sizes, const arma::vec& t
       error_values(time_array.n_elem, arma::fill::zeros),
       converged_values(time_array.n_elem, arma::fill::zeros),
       reports(time_array.n_elem) {
-  const auto make = [&](const auto& series) { (this->*series.matrix).zeros(sizes.*series.family, time_array.n_elem); };
-  std::apply([&](const auto&... all) { (make(all), ...); }, series());
+  size_series(*this, sizes, time_array.n_elem);
 }
 
 void PowerFlowResults::set_at(const NumericPowerFlowResults& step, std::size_t t) {
@@ -19,19 +18,7 @@ void PowerFlowResults::set_at(const NumericPowerFlowResults& step, std::size_t t
     throw std::out_of_range("Time step " + std::to_string(t) + " is beyond the " + std::to_string(step_count()) +
                             " steps of the results");
   }
-  const auto store = [&](const auto& series) {
-    auto& matrix = this->*series.matrix;
-    const auto& values = step.*series.of_step;
-    using Stored = typename std::remove_reference_t<decltype(matrix)>::elem_type;
-    using Given = typename std::remove_cvref_t<decltype(values)>::elem_type;
-    if (matrix.empty()) return;  // the grid has none of these elements
-    if constexpr (std::is_same_v<Stored, Given>) {
-      matrix.col(t) = values;
-    } else {
-      matrix.col(t) = arma::real(values);
-    }
-  };
-  std::apply([&](const auto&... all) { (store(all), ...); }, series());
+  store_step(*this, step, t);
   error_values[t] = step.norm_f;
   converged_values[t] = step.converged ? 1 : 0;
   reports[t] = step.reports;

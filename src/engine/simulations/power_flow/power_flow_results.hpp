@@ -1,17 +1,12 @@
 #pragma once
 
-#include <tuple>
-
-#include "engine/compiler/circuit_sizes.hpp"
 #include "engine/core/results.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/results/series.hpp"
 
 namespace zelk {
 
 /// Power flow of a grid over its time steps.
-///
-/// The matrices hold one column a time step: a step is written as one piece, and worker threads never share a cache
-/// line. Python sees them the other way round, one row a time step.
 class PowerFlowResults : public ResultsTemplate {
  public:
   arma::cx_mat voltage;
@@ -58,49 +53,48 @@ class PowerFlowResults : public ResultsTemplate {
   double longest_elapsed() const;
   std::int64_t iterations() const;
 
-  /// A matrix of results: its name, here and as an exported file, the family that its rows stand for, and where a
-  /// step's values come from.
-  template <typename Matrix, typename Column>
-  struct Series {
-    const char* name;
-    const char* file;
-    Matrix PowerFlowResults::* matrix;
-    std::size_t CircuitSizes::* family;
-    Column NumericPowerFlowResults::* of_step;
-  };
-
   static constexpr auto series() {
     using P = PowerFlowResults;
     using G = CircuitSizes;
     using N = NumericPowerFlowResults;
     return std::tuple{
-        Series{"voltage", "bus_voltage", &P::voltage, &G::nbus, &N::V},
-        Series{"Sbus", "bus_s", &P::Sbus, &G::nbus, &N::Scalc},
-        Series{"Sf", "branch_sf", &P::Sf, &G::nbr, &N::Sf},
-        Series{"St", "branch_st", &P::St, &G::nbr, &N::St},
-        Series{"If", "branch_if", &P::If, &G::nbr, &N::If},
-        Series{"It", "branch_it", &P::It, &G::nbr, &N::It},
-        Series{"tap_module", "branch_tap_module", &P::tap_module, &G::nbr, &N::tap_module},
-        Series{"tap_angle", "branch_tap_angle", &P::tap_angle, &G::nbr, &N::tap_angle},
-        Series{"loading", "branch_loading", &P::loading, &G::nbr, &N::loading},
-        Series{"losses", "branch_losses", &P::losses, &G::nbr, &N::losses},
-        Series{"Pf_hvdc", "hvdc_pf", &P::Pf_hvdc, &G::nhvdc, &N::Sf_hvdc},
-        Series{"Pt_hvdc", "hvdc_pt", &P::Pt_hvdc, &G::nhvdc, &N::St_hvdc},
-        Series{"losses_hvdc", "hvdc_losses", &P::losses_hvdc, &G::nhvdc, &N::losses_hvdc},
-        Series{"loading_hvdc", "hvdc_loading", &P::loading_hvdc, &G::nhvdc, &N::loading_hvdc},
-        Series{"Pf_vsc", "vsc_pf", &P::Pf_vsc, &G::nvsc, &N::Pf_vsc},
-        Series{"Pfp_vsc", "vsc_pfp", &P::Pfp_vsc, &G::nvsc, &N::Pfp_vsc},
-        Series{"Pfn_vsc", "vsc_pfn", &P::Pfn_vsc, &G::nvsc, &N::Pfn_vsc},
-        Series{"St_vsc", "vsc_st", &P::St_vsc, &G::nvsc, &N::St_vsc},
-        Series{"If_vsc", "vsc_if", &P::If_vsc, &G::nvsc, &N::If_vsc},
-        Series{"It_vsc", "vsc_it", &P::It_vsc, &G::nvsc, &N::It_vsc},
-        Series{"losses_vsc", "vsc_losses", &P::losses_vsc, &G::nvsc, &N::losses_vsc},
-        Series{"loading_vsc", "vsc_loading", &P::loading_vsc, &G::nvsc, &N::loading_vsc},
-        Series{"gen_p", "generator_p", &P::gen_p, &G::ngen, &N::gen_p},
-        Series{"gen_q", "generator_q", &P::gen_q, &G::ngen, &N::gen_q},
-        Series{"battery_p", "battery_p", &P::battery_p, &G::nbatt, &N::battery_p},
-        Series{"battery_q", "battery_q", &P::battery_q, &G::nbatt, &N::battery_q},
-        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nshunt, &N::shunt_q},
+        Series{"voltage", "bus_voltage", &P::voltage, &G::nbus, &N::V, "Bus voltage phasors **V** (pu)."},
+        Series{"Sbus", "bus_s", &P::Sbus, &G::nbus, &N::Scalc, "Complex bus power injections **S = P + jQ** (MVA)."},
+        Series{"Sf", "branch_sf", &P::Sf, &G::nbr, &N::Sf, "Sending-end complex power for each branch (MVA)."},
+        Series{"St", "branch_st", &P::St, &G::nbr, &N::St, "Receiving-end complex power for each branch (MVA)."},
+        Series{"If", "branch_if", &P::If, &G::nbr, &N::If, "Sending-end current magnitude for each branch (pu)."},
+        Series{"It", "branch_it", &P::It, &G::nbr, &N::It, "Receiving-end current magnitude for each branch (pu)."},
+        Series{"tap_module", "branch_tap_module", &P::tap_module, &G::nbr, &N::tap_module,
+               "Tap-changer magnitude profile (pu)."},
+        Series{"tap_angle", "branch_tap_angle", &P::tap_angle, &G::nbr, &N::tap_angle,
+               "Tap-changer phase-shift profile (deg)."},
+        Series{"loading", "branch_loading", &P::loading, &G::nbr, &N::loading,
+               "Branch loading percentage (p.u. of thermal rating)."},
+        Series{"losses", "branch_losses", &P::losses, &G::nbr, &N::losses, "System active-power losses (MW)."},
+        Series{"Pf_hvdc", "hvdc_pf", &P::Pf_hvdc, &G::nhvdc, &N::Sf_hvdc, "HVDC sending-end active power (MW)."},
+        Series{"Pt_hvdc", "hvdc_pt", &P::Pt_hvdc, &G::nhvdc, &N::St_hvdc, "HVDC receiving-end active power (MW)."},
+        Series{"losses_hvdc", "hvdc_losses", &P::losses_hvdc, &G::nhvdc, &N::losses_hvdc,
+               "Active-power losses in HVDC links (MW)."},
+        Series{"loading_hvdc", "hvdc_loading", &P::loading_hvdc, &G::nhvdc, &N::loading_hvdc, "HVDC link loading p.u."},
+        Series{"Pf_vsc", "vsc_pf", &P::Pf_vsc, &G::nvsc, &N::Pf_vsc, "VSC sending-end active power (MW)."},
+        Series{"Pfp_vsc", "vsc_pfp", &P::Pfp_vsc, &G::nvsc, &N::Pfp_vsc, "VSC positive-pole DC active power (MW)."},
+        Series{"Pfn_vsc", "vsc_pfn", &P::Pfn_vsc, &G::nvsc, &N::Pfn_vsc, "VSC negative-pole DC active power (MW)."},
+        Series{"St_vsc", "vsc_st", &P::St_vsc, &G::nvsc, &N::St_vsc, "VSC complex power (MVA)."},
+        Series{"If_vsc", "vsc_if", &P::If_vsc, &G::nvsc, &N::If_vsc, "VSC sending-end current (pu)."},
+        Series{"It_vsc", "vsc_it", &P::It_vsc, &G::nvsc, &N::It_vsc, "VSC receiving-end current (pu)."},
+        Series{"losses_vsc", "vsc_losses", &P::losses_vsc, &G::nvsc, &N::losses_vsc,
+               "Total losses in VSC converters (MW)."},
+        Series{"loading_vsc", "vsc_loading", &P::loading_vsc, &G::nvsc, &N::loading_vsc, "VSC loading p.u."},
+        Series{"gen_p", "generator_p", &P::gen_p, &G::ngen, &N::gen_p,
+               "Active-power output of synchronous generators (MW)."},
+        Series{"gen_q", "generator_q", &P::gen_q, &G::ngen, &N::gen_q,
+               "Reactive-power output of synchronous generators (MVAr)."},
+        Series{"battery_p", "battery_p", &P::battery_p, &G::nbatt, &N::battery_p,
+               "Active-power output of battery units (MW)."},
+        Series{"battery_q", "battery_q", &P::battery_q, &G::nbatt, &N::battery_q,
+               "Reactive-power output of battery units (MVAr)."},
+        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nshunt, &N::shunt_q,
+               "Reactive-power injection of shunt devices (MVAr)."},
     };
   }
 

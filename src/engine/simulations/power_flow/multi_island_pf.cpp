@@ -1,10 +1,11 @@
-#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 
 #include <algorithm>
 #include <numeric>
 
 #include "engine/compiler/compile.hpp"
 #include "engine/core/parallel.hpp"
+#include "engine/core/step_logs.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -43,7 +44,7 @@ arma::cx_vec existing_solution(const MultiCircuit& grid, const NumericalCircuit&
 }  // namespace
 
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
-                                 const std::optional<std::vector<std::uint64_t>>& time_indices,
+                                 const std::optional<std::vector<std::uint64_t>>& time_indices, const Logger& logger,
                                  const std::optional<ClusteringResults>& clustering_results) {
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
   results.tic();
@@ -56,17 +57,22 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
                                        .control_taps_modules = options.control_taps_modules,
                                        .control_taps_phase = options.control_taps_phase,
                                        .texts = &texts};
+  StepLogs logs(logger);
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
-    Logger logger;
-    const NumericalCircuit nc = compile(grid, logger, steps[i], compile_options);
+    Logger log;
+    const NumericalCircuit nc = compile(grid, log, steps[i], compile_options);
     std::optional<arma::cx_vec> V_guess;
     if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
-    results.set_at(multi_island_pf_nc(nc, options, V_guess), steps[i]);
+    const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
+    results.set_at(step, steps[i]);
+    log.merge(step.logger);
+    logs.add(i, std::move(log));
     progress.tick();
   };
 
   ParallelFor(std::size_t{0}, steps.size(), solve_step, requested_threads(n_threads));
+  results.logger = logs.finish();
   results.toc();
   return results;
 }

@@ -1,4 +1,4 @@
-#include "engine/simulations/power_flow/time_series_power_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 
 #include <doctest/doctest.h>
 
@@ -56,6 +56,28 @@ TEST_CASE("a step beyond the time axis reaches the caller as an exception") {
   const std::vector<std::uint64_t> beyond{0, 1, 1'000'000, 2};
   CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 4, beyond), std::out_of_range);
   CHECK_THROWS_AS(multi_island_pf(growing_load(), {}, 1, beyond), std::out_of_range);
+}
+
+TEST_CASE("the results tell why steps have no solution, in their order, on one thread and on eight") {
+  MultiCircuit grid = growing_load();
+  grid.loads[0]->P.set(7, 1e4);
+  grid.loads[0]->P.set(4, 2e4);
+  Logger mine;
+  mine.append("read from a file");
+  PowerFlowOptions options;
+  options.solver_type = SolverType::BFS;
+  for (const int threads : {1, 8}) {
+    const PowerFlowResults results = multi_island_pf(grid, options, threads, {}, mine);
+    std::vector<std::string> unsolved;
+    for (const LogEntry& entry : results.logger.entries) {
+      if (entry.msg.starts_with("Not solved")) unsolved.push_back(entry.device);
+    }
+    CHECK(unsolved == std::vector<std::string>{"B2@t=4", "B2@t=7"});
+    CHECK(results.logger.entries[0].msg == "read from a file");
+    const auto missing = results.logger.to_dict().at("Error").at("Solver not supported in power flow mode");
+    CHECK(std::get<3>(missing[0]) == "Backwards-Forward substitution");
+  }
+  CHECK(mine.entries.size() == 1);
 }
 
 TEST_CASE("an existing solution is a start that changes no set point") {

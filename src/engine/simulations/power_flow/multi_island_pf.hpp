@@ -7,9 +7,10 @@
 namespace zelk {
 
 /// Power flow of a grid at the given time steps, or at all of them. Below 1 thread means the machine's default. An
-/// exception in one step reaches the caller once all threads have ended.
+/// exception in one step reaches the caller once all threads have ended. The results' log goes on from `logger`.
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads = 0,
                                  const std::optional<std::vector<std::uint64_t>>& time_indices = {},
+                                 const Logger& logger = {},
                                  const std::optional<ClusteringResults>& clustering_results = {});
 
 }  // namespace zelk

@@ -1,0 +1,56 @@
+#pragma once
+
+// The series of a study's results: quantities of the devices of a family over time. The results name each of them once,
+// in the list that their static `series()` returns; storage, exports and Python walk it.
+//
+// A matrix holds one column a time step, so that a step is written as one piece and worker threads never share a cache
+// line. Files and Python see it the other way round, one row a time step.
+
+#include <tuple>
+#include <type_traits>
+
+#include "engine/simulations/results/device_families.hpp"
+
+namespace zelk {
+
+/// `Step` is what a study finds out about one step.
+template <typename Results, typename Matrix, typename Step, typename Column>
+struct Series {
+  const char* name;
+  const char* file;  // without its ending
+  Matrix Results::* matrix;
+  std::size_t CircuitSizes::* family;
+  Column Step::* of_step;
+  const char* doc;
+};
+
+/// Calls f with every series of a class of results.
+template <typename Results, typename F>
+void for_each_series(F&& f) {
+  std::apply([&](const auto&... series) { (f(series), ...); }, Results::series());
+}
+
+/// Gives every matrix its size. All values are zero.
+template <typename Results>
+void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps) {
+  for_each_series<Results>([&](const auto& series) { (results.*series.matrix).zeros(sizes.*series.family, steps); });
+}
+
+/// Writes the values of step `t`; a real series takes the real part of complex values.
+template <typename Results, typename Step>
+void store_step(Results& results, const Step& step, std::size_t t) {
+  for_each_series<Results>([&](const auto& series) {
+    auto& matrix = results.*series.matrix;
+    const auto& values = step.*series.of_step;
+    using Stored = typename std::remove_reference_t<decltype(matrix)>::elem_type;
+    using Given = typename std::remove_cvref_t<decltype(values)>::elem_type;
+    if (matrix.empty()) return;  // the grid has none of these devices
+    if constexpr (std::is_same_v<Stored, Given>) {
+      matrix.col(t) = values;
+    } else {
+      matrix.col(t) = arma::real(values);
+    }
+  });
+}
+
+}  // namespace zelk

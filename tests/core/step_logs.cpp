@@ -1,0 +1,56 @@
+#include "engine/core/step_logs.hpp"
+
+#include <doctest/doctest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "engine/core/parallel.hpp"
+
+using namespace zelk;
+
+namespace {
+
+std::vector<std::string> texts(const Logger& log) {
+  std::vector<std::string> texts;
+  for (const LogEntry& entry : log.entries) texts.push_back(entry.msg + "/" + entry.device + "/" + entry.value);
+  return texts;
+}
+
+}  // namespace
+
+TEST_CASE("steps speak in their order, whichever thread is first, and after the caller's entries") {
+  Logger before;
+  before.append("before");
+  for (const unsigned threads : {1U, 8U}) {
+    StepLogs logs(before);
+    ParallelFor(
+        0, 20,
+        [&](int step) {
+          std::this_thread::sleep_for(std::chrono::microseconds(step % 3 * 300));
+          Logger log;
+          log.add_warning("odd", std::to_string(step));
+          logs.add(static_cast<std::size_t>(step), std::move(log));
+        },
+        threads);
+    std::vector<std::string> expected{"before//"};
+    for (int step = 0; step < 20; ++step) expected.push_back("odd/" + std::to_string(step) + "/");
+    CHECK(texts(logs.finish()) == expected);
+  }
+}
+
+TEST_CASE("what steps repeat is said once, and what they vary a hundred times") {
+  StepLogs logs({});
+  for (std::size_t step = 0; step < 1000; ++step) {
+    Logger log;
+    log.add_warning("no rating", "L1");
+    log.add_warning("no rating", "L2");
+    log.add_error("not solved", "A", std::to_string(step));
+    logs.add(step, std::move(log));
+  }
+  const std::vector<std::string> said = texts(logs.finish());
+  REQUIRE(said.size() == 2 + 100 + 1);
+  CHECK(said[1] == "no rating/L2/");
+  CHECK(said[101] == "not solved/A/99");
+  CHECK(said[102] == "Further entries of this kind are not listed: not solved//900");
+}
