@@ -31,8 +31,8 @@ Sharer between(double lower, double upper, arma::uword bus, double* output) {
   return {bus, lower, upper - lower, std::max(lower, std::min(upper, 0.0)), output};
 }
 
-/// Shares each bus's total. Devices without limits take all of it, evenly; where nobody has a range all take part
-/// evenly.
+/// Shares each bus's total. Devices without limits take what the others leave, evenly; where nobody has a range all
+/// take part evenly.
 void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
   constexpr double unlimited = 1e9;
   constexpr double no_range = 1e-12;
@@ -48,9 +48,9 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
   for (const Sharer& sharer : sharers) {
     Sums& bus = sums[sharer.bus];
     ++bus.sharers;
+    bus.idle += sharer.idle;
     if (has_limits(sharer)) {
       bus.start += sharer.start;
-      bus.idle += sharer.idle;
       bus.range += sharer.range;
     } else {
       ++bus.without_limits;
@@ -59,7 +59,8 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
   for (const Sharer& sharer : sharers) {
     const Sums& bus = sums[sharer.bus];
     if (bus.without_limits > 0) {
-      *sharer.output = has_limits(sharer) ? sharer.idle : (total[sharer.bus] - bus.idle) / bus.without_limits;
+      const double part = has_limits(sharer) ? 0.0 : 1.0 / bus.without_limits;
+      *sharer.output = sharer.idle + part * (total[sharer.bus] - bus.idle);
     } else {
       const double part = bus.range > no_range ? sharer.range / bus.range : 1.0 / bus.sharers;
       *sharer.output = sharer.start + part * (total[sharer.bus] - bus.start);
@@ -131,11 +132,11 @@ void run_machines(const GeneratorData& machines, bool have_droop, const arma::ve
 }
 
 /// The converter stations of HVDC lines hold voltages like machines: `q` is what each delivers to its bus.
-void run_stations(const HvdcData& lines, const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax,
+void run_stations(const Flags& has_stations, const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax,
                   Buses& buses, arma::vec& q) {
-  q.zeros(lines.nelm);
-  for (std::size_t i = 0; i < lines.nelm; ++i) {
-    if (!lines.active[i] || !buses.are_live(ends[i])) continue;
+  q.zeros(ends.n_elem);
+  for (std::size_t i = 0; i < ends.n_elem; ++i) {
+    if (!has_stations[i] || !buses.are_live(ends[i])) continue;
     const auto bus = static_cast<arma::uword>(ends[i]);
     if (buses.supports_voltage(bus)) buses.reactive.push_back(between(qmin[i], qmax[i], bus, &q[i]));
   }
@@ -168,6 +169,19 @@ arma::vec run_shunts(const ShuntData& shunts, const arma::cx_vec& Y, Buses& buse
   return q;
 }
 
+/// A neighbouring grid that holds a voltage feeds what the machines beside it cannot.
+void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
+  if (!arma::any(grids.controllable)) return;
+  Bits has_grid(buses.types.size());
+  for (std::size_t i = 0; i < grids.nelm; ++i) {
+    if (grids.active[i] && grids.controllable[i] && grids.bus_idx[i] >= 0) has_grid[grids.bus_idx[i]] = true;
+  }
+  for (const Sharer& machine : buses.reactive) {
+    if (!has_grid[machine.bus] || buses.is_slack(machine.bus)) continue;
+    *machine.output = std::max(machine.start, std::min(machine.start + machine.range, *machine.output));
+  }
+}
+
 }  // namespace
 
 void compute_injection_results(const NumericalCircuit& circuit, const SolvedControls& controls,
@@ -180,12 +194,13 @@ void compute_injection_results(const NumericalCircuit& circuit, const SolvedCont
                results.battery_q);
   arma::vec q_from;
   arma::vec q_to;
-  run_stations(lines, lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
-  run_stations(lines, lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
+  run_stations(controls.has_stations, lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
+  run_stations(controls.has_stations, lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
   const arma::vec shunt_q = run_shunts(circuit.shunt_data, controls.shunt_Y, buses);
 
   share_out(arma::real(buses.missing), buses.active);
   share_out(arma::imag(buses.missing), buses.reactive);
+  keep_limits_beside_grids(circuit.load_data, buses);
   results.shunt_q = -shunt_q;
   results.Sf_hvdc.set_imag(-q_from);
   results.St_hvdc.set_imag(-q_to);

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/hvdc_links.hpp"
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/limited_features_power_flow.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
@@ -29,37 +31,6 @@ arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sb
   for (std::size_t i = 0; i < Sbus.n_elem; ++i) merged(static_cast<arma::uword>(nc.bus_map.at(i))) += Sbus[i];
   return merged;
 }
-
-/// What the HVDC lines do whose two ends are in service.
-struct Links {
-  HvdcInjections injections;
-  LinkEnds ends;
-
-  explicit Links(const NumericalCircuit& nc)
-      : ends{arma::zeros(nc.bus_data.nbus), arma::zeros(nc.bus_data.nbus), arma::zeros(nc.bus_data.nbus)} {
-    HvdcData lines = nc.hvdc_data;
-    lines.active = nc.get_joining_elements(lines);
-    injections = compute_hvdc_injections(lines, arma::vec(nc.bus_data.nbus, arma::fill::zeros), nc.Sbase);
-    ends.P = injections.Pbus;
-    for (std::size_t k = 0; k < lines.nelm; ++k) {
-      if (!lines.active[k]) continue;
-      ends.Qmin(lines.F[k]) += lines.Qmin_f[k] / nc.Sbase;
-      ends.Qmax(lines.F[k]) += lines.Qmax_f[k] / nc.Sbase;
-      ends.Qmin(lines.T[k]) += lines.Qmin_t[k] / nc.Sbase;
-      ends.Qmax(lines.T[k]) += lines.Qmax_t[k] / nc.Sbase;
-    }
-  }
-
-  LinkEnds at(const arma::uvec& buses) const { return {ends.P(buses), ends.Qmin(buses), ends.Qmax(buses)}; }
-
-  void write_to(NumericPowerFlowResults& results, const NumericalCircuit& nc) const {
-    constexpr double no_rating = 1e-9;
-    // A line carries power out of its bus and into the other one, wherever the islands end.
-    results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pf * nc.Sbase);
-    results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pt * nc.Sbase);
-    results.loading_hvdc = arma::real(results.Sf_hvdc) / (nc.hvdc_data.rates + no_rating);
-  }
-};
 
 /// What leaves a bus through lines is part of its power, as what leaves through branches.
 void add_link_powers(const HvdcData& lines, NumericPowerFlowResults& results) {
@@ -87,51 +58,67 @@ NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const
   return results;
 }
 
+struct SolvedIsland {
+  NumericPowerFlowResults results;
+  std::vector<BusMode> types;  // with the slack bus chosen for want of a marked one
+};
+
+SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
+                          arma::cx_vec S, const LinkEnds& links, Logger& logger) {
+  SimulationIndices buses = island.get_simulation_indices(arma::real(S));
+  if (buses.vd.is_empty()) {
+    logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
+  }
+  const AdmittanceMatrices admittances = island.get_admittance_matrices();
+  settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
+  S += arma::conv_to<arma::cx_vec>::from(links.P);
+  const IslandProblem problem{island,
+                              admittances,
+                              std::move(buses),
+                              std::move(S),
+                              island.get_current_injections_pu(),
+                              island.get_admittance_injections_pu()};
+  const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
+  return {is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
+                      : solved_by_definition(problem, V0),
+          problem.indices.types};
+}
+
 struct SolvedCircuit {
   NumericPowerFlowResults results;
   SolvedControls controls;
+
+  explicit SolvedCircuit(const NumericalCircuit& nc)
+      : results(nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm),
+        controls{nc.bus_data.bus_types, nc.shunt_data.Y, arma::zeros(nc.bus_data.nbus), {}} {}
+
+  void take(const NumericalCircuit& island, const SolvedIsland& part) {
+    const arma::uvec& buses = island.bus_data.original_idx;
+    results.apply_from_island(part.results, buses, island.passive_branch_data.original_idx,
+                              island.hvdc_data.original_idx, island.vsc_data.original_idx);
+    if (!part.results.switched_shunts.is_empty()) {
+      controls.shunt_Y.elem(island.shunt_data.original_idx) += part.results.switched_shunts * island.Sbase;
+    }
+    controls.slack_per_installed_power.elem(buses).fill(part.results.slack_per_installed_power);
+    for (std::size_t i = 0; i < buses.n_elem; ++i) controls.types[buses[i]] = part.types[i];
+  }
 };
 
 SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
-  SolvedCircuit solved{{nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm},
-                       {.types = nc.bus_data.bus_types,
-                        .shunt_Y = nc.shunt_data.Y,
-                        .slack_per_installed_power = arma::zeros(nc.bus_data.nbus)}};
-  const Links links(nc);
-  bool has_source = false;
+  const HvdcLinks links(nc, logger);
+  SolvedCircuit solved(nc);
+  solved.controls.has_stations = links.has_stations;
+  bool is_live = false;
   for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
-    const SimulationIndices indices(arma::real(S), island.bus_data.bus_types);
-    const LinkEnds link_ends = links.at(buses);
-    S += arma::conv_to<arma::cx_vec>::from(link_ends.P);
-    const AdmittanceMatrices admittances = island.get_admittance_matrices();
-    const IslandProblem problem{island,
-                                admittances,
-                                indices,
-                                std::move(S),
-                                island.get_current_injections_pu(),
-                                island.get_admittance_injections_pu()};
-    const bool is_solvable = !indices.vd.is_empty() && !indices.no_slack.is_empty();
-    if (indices.vd.is_empty()) {
-      logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
-    }
-    const arma::cx_vec island_V0 = V0.elem(buses);
-    const NumericPowerFlowResults part =
-        is_solvable ? limited_features_power_flow(problem, link_ends, options, island_V0, logger)
-                    : solved_by_definition(problem, island_V0);
-    solved.results.apply_from_island(part, buses, island.passive_branch_data.original_idx,
-                                     island.hvdc_data.original_idx, island.vsc_data.original_idx);
-    if (!part.switched_shunts.is_empty()) {
-      solved.controls.shunt_Y.elem(island.shunt_data.original_idx) += part.switched_shunts * nc.Sbase;
-    }
-    solved.controls.slack_per_installed_power.elem(buses).fill(part.slack_per_installed_power);
-    for (std::size_t i = 0; i < buses.n_elem; ++i) solved.controls.types[buses[i]] = indices.types[i];
-    has_source = has_source || !indices.vd.is_empty();
+    const SolvedIsland part = solve_island(island, options, V0.elem(buses), std::move(S), links.at(buses), logger);
+    solved.take(island, part);
+    is_live = is_live || std::ranges::contains(part.types, BusMode::Slack);
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
-  if (!has_source) mark_unsolved(solved.results);
+  if (!is_live) mark_unsolved(solved.results);
   links.write_to(solved.results, nc);
   return solved;
 }

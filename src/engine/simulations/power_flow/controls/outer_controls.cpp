@@ -31,20 +31,25 @@ bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, L
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
                                   const PowerFlowOptions& options, Logger& logger,
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
-  constexpr int most_rounds = 200;
+  constexpr int most_rounds = 100;
+  constexpr double finest_tolerance = 1e-10;
   const double final_tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
-  const double first_tolerance = std::max(final_tolerance, options.controls_start_tolerance);
-  double tolerance = controls.are_active() ? first_tolerance : final_tolerance;
+  double tolerance = final_tolerance;
+  if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
   for (int round = 0; round < most_rounds; ++round) {
     SolverOutcome outcome = solve(V, tolerance);
     iterations += outcome.iterations;
     outcome.iterations = iterations;
     if (!outcome.converged) return outcome;
-    if (controls.act(problem, V, outcome.error, logger)) continue;
+    if (controls.act(problem, V, std::max(outcome.error, final_tolerance), logger)) {
+      // However little has changed, the solver has to follow before the controls look again.
+      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * ac_mismatch(problem, V).error));
+      continue;
+    }
     outcome.converged = controls.agree();
     if (outcome.error <= final_tolerance || !outcome.converged) return outcome;
-    tolerance = final_tolerance;
+    tolerance = std::min(tolerance, final_tolerance);
   }
   logger.add_error("The controls do not settle");
   return {.error = ac_mismatch(problem, V).error, .iterations = iterations, .converged = false};

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
+
 namespace zelk {
 
 namespace {
@@ -23,25 +25,24 @@ ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_poin
   if (!machines_are_limited && !arma::any(circuit.shunt_data.controllable)) return;
 
   constexpr double unlimited = std::numeric_limits<double>::infinity();
-  constexpr arma::uword none = no_position;
-  std::vector<Support> supports(types.size(), Support{.bus = none, .target = none, .set_point = 0.0});
   std::vector<Scheduled> scheduled(types.size());
-  const auto support_at = [&](arma::sword bus, arma::sword target) -> Support* {
+  std::vector<Support> supports(types.size());
+  const arma::ivec regulated = find_regulated_buses(circuit, problem.indices);
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    supports[i].bus = i;
+    supports[i].target = types[i] == BusMode::PV || regulated[i] < 0 ? i : static_cast<arma::uword>(regulated[i]);
+    supports[i].set_point = set_points[supports[i].target];
+  }
+  const auto support_at = [&](arma::sword bus) -> Support* {
     if (bus < 0 || (types[bus] != BusMode::PV && types[bus] != BusMode::P)) return nullptr;
-    Support& support = supports[bus];
-    support.bus = static_cast<arma::uword>(bus);
-    if (types[bus] == BusMode::PV) target = bus;
-    if (support.target == none && target >= 0 && (target == bus || types[target] == BusMode::PQV)) {
-      support.target = static_cast<arma::uword>(target);
-      support.set_point = set_points[target];
-    }
-    return &support;
+    supports[bus].is_used = true;
+    return &supports[bus];
   };
 
   const ShuntData& shunts = circuit.shunt_data;
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
     if (!shunts.active[i] || !shunts.controllable[i]) continue;
-    if (Support* support = support_at(shunts.bus_idx[i], shunts.controllable_bus_idx[i])) {
+    if (Support* support = support_at(shunts.bus_idx[i])) {
       support->Bmin += shunts.qmin[i] / circuit.Sbase;
       support->Bmax += shunts.qmax[i] / circuit.Sbase;
       scheduled[support->bus].B += shunts.Y[i].imag() / circuit.Sbase;
@@ -54,7 +55,7 @@ ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_poin
   const auto add_machines = [&](const GeneratorData& machines) {
     for (std::size_t i = 0; i < machines.nelm; ++i) {
       if (!machines.active[i] || !machines.controllable[i]) continue;
-      if (Support* support = support_at(machines.bus_idx[i], machines.controllable_bus_idx[i])) {
+      if (Support* support = support_at(machines.bus_idx[i])) {
         add_range(*support, machines.qmin[i] / circuit.Sbase, machines.qmax[i] / circuit.Sbase);
         scheduled[support->bus].Q += machines.q[i] / circuit.Sbase;
       }
@@ -64,21 +65,21 @@ ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_poin
   add_machines(circuit.battery_data);
   for (std::size_t i = 0; i < types.size(); ++i) {
     if (links.Qmin[i] == 0.0 && links.Qmax[i] == 0.0) continue;
-    if (Support* support = support_at(static_cast<arma::sword>(i), -1)) {
+    if (Support* support = support_at(static_cast<arma::sword>(i))) {
       add_range(*support, links.Qmin[i], links.Qmax[i]);
     }
   }
   const LoadData& grids = circuit.load_data;  // a neighbouring grid that holds a voltage has no limits
   for (std::size_t i = 0; i < grids.nelm; ++i) {
     if (!grids.active[i] || !grids.controllable[i]) continue;
-    if (Support* support = support_at(grids.bus_idx[i], -1)) {
+    if (Support* support = support_at(grids.bus_idx[i])) {
       support->Qmin = -unlimited;
       support->Qmax = unlimited;
     }
   }
 
   for (const Support& support : supports) {
-    if (support.target == none || (support.Qmin == -unlimited && support.Qmax == unlimited)) continue;
+    if (!support.is_used || (support.Qmin == -unlimited && support.Qmax == unlimited)) continue;
     // From here on the problem specifies what the others at the bus inject; these devices come on top.
     problem.S[support.bus] -= std::complex(0.0, scheduled[support.bus].Q);
     problem.Y[support.bus] += std::complex(0.0, scheduled[support.bus].B);
@@ -105,7 +106,7 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
   if (moves.empty()) return false;
   if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
   for (const Move& move : moves) apply(move, problem, V);
-  problem.indices = SimulationIndices(arma::real(problem.S), problem.indices.types);
+  problem.indices = SimulationIndices(problem.indices.types);
   return true;
 }
 
@@ -115,8 +116,7 @@ std::optional<ReactiveLimits::Move> ReactiveLimits::move_of(Support& support, co
   if (support.at != At::SetPoint) {
     const double beyond = state.Vm[support.target] - support.set_point;
     const double passed = support.at == At::Upper ? beyond : -beyond;
-    constexpr double stiffness = 10.0;  // brings voltages and powers to one scale
-    if (passed > state.noise) return Move{&support, At::SetPoint, stiffness * passed};
+    if (passed > state.voltage_noise()) return Move{&support, At::SetPoint, state.stiffness * passed};
     return std::nullopt;
   }
   const arma::uword k = support.bus;

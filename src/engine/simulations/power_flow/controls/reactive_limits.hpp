@@ -26,14 +26,14 @@ class ReactiveLimits {
 
   /// The devices of one bus, which hold a voltage together.
   struct Support {
-    arma::uword bus;
-    arma::uword target;  // bus whose voltage they hold
-    double set_point;
+    arma::uword bus = 0;
+    arma::uword target = 0;  // bus whose voltage they hold
+    double set_point = 0.0;
     double Qmin = 0.0;
     double Qmax = 0.0;
     double Bmin = 0.0;
     double Bmax = 0.0;
-    bool has_machines = false;
+    bool is_used = false;
     At at = At::SetPoint;
     int releases = 0;
     bool is_left_at_limit = false;

@@ -11,7 +11,10 @@ namespace zelk {
 struct SolvedState {
   arma::vec Vm;
   arma::cx_vec Scalc;  // from each bus into branches and shunts
-  double noise;        // what the solution leaves open: no control acts on less
+  double noise;        // power that the solution leaves open: no control acts on less
+
+  static constexpr double stiffness = 10.0;  // power that moves a voltage by 1, roughly
+  double voltage_noise() const { return noise / stiffness; }
 };
 
 inline SolvedState solved_state(const IslandProblem& problem, const arma::cx_vec& V, double error) {

@@ -17,14 +17,16 @@ SteppedShunts::SteppedShunts(const NumericalCircuit& circuit) : count_(circuit.s
 
 bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
   constexpr int most_reversals = 2;
+  constexpr double exact = 1e-4;
+  if (state.noise > exact) return false;  // where a shunt ends depends on the way: each solver has to see the same
   bool has_changed = false;
   for (Shunt& shunt : shunts_) {
     const auto highest = static_cast<std::int64_t>(shunt.admittances.size()) - 1;
     const std::int64_t now = std::clamp<std::int64_t>(shunt.position, 0, highest);
     const double Vm = state.Vm(shunt.bus);
     std::int64_t move = 0;
-    if (Vm > shunt.vmax + state.noise && shunt.position > 0) move = -1;
-    if (Vm < shunt.vmin - state.noise && now < highest) move = 1;
+    if (Vm > shunt.vmax + state.voltage_noise() && shunt.position > 0) move = -1;
+    if (Vm < shunt.vmin - state.voltage_noise() && now < highest) move = 1;
     if (move == 0 || shunt.reversals == most_reversals) continue;
     if (move == -shunt.last_move && ++shunt.reversals == most_reversals) {
       logger.add_warning("No step of a shunt brings its voltage between its limits",

@@ -23,34 +23,53 @@ VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
                          .dead_band = g.dead_band[i],
                          .qmin = g.qmin[i] / Sbase,
                          .qmax = g.qmax[i] / Sbase});
-    follow(machines_.back(), std::abs(V[bus]), problem);
+    move(machines_.back(), machines_.back().stretch_at(std::abs(V[bus])), problem);
   }
 }
 
-VoltageDroop::Line VoltageDroop::Machine::line_at(double Vm) const {
-  const double q_here = q(Vm);
+VoltageDroop::Stretch VoltageDroop::Machine::stretch_at(double Vm) const {
   const double dV = vset - Vm;
+  if (std::abs(dV) <= dead_band) return InBand;
+  if (q(Vm) >= qmax) return AtQmax;
+  if (q(Vm) <= qmin) return AtQmin;
+  return dV > 0.0 ? BelowBand : AboveBand;
+}
+
+VoltageDroop::Line VoltageDroop::Machine::line() const {
   const double slope = -k_droop * qmax;
-  const double intercept = k_droop * (dV > 0.0 ? vset - dead_band : vset + dead_band) * qmax;
-  const bool is_on_slope = std::abs(dV) > dead_band && q_here > qmin && q_here < qmax;
-  return is_on_slope ? Line{intercept, slope} : Line{q_here, 0.0};
+  switch (stretch) {
+    case AtQmax:
+      return {qmax, 0.0};
+    case BelowBand:
+      return {-slope * (vset - dead_band), slope};
+    case AboveBand:
+      return {-slope * (vset + dead_band), slope};
+    case AtQmin:
+      return {qmin, 0.0};
+    case InBand:
+      break;
+  }
+  return {};
 }
 
 // conj(I) Vm = j b Vm, so that I = -j b.
-void VoltageDroop::follow(Machine& machine, double Vm, IslandProblem& problem) {
-  const Line next = machine.line_at(Vm);
-  problem.S[machine.bus] += std::complex(0.0, next.a - machine.line.a);
-  problem.I[machine.bus] -= std::complex(0.0, next.b - machine.line.b);
-  machine.line = next;
+void VoltageDroop::move(Machine& machine, Stretch stretch, IslandProblem& problem) {
+  const Line before = machine.line();
+  machine.stretch = stretch;
+  const Line now = machine.line();
+  problem.S[machine.bus] += std::complex(0.0, now.a - before.a);
+  problem.I[machine.bus] -= std::complex(0.0, now.b - before.b);
 }
 
 bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
-  constexpr int most_moves = 20;
+  constexpr int most_moves = 50;
+  constexpr double no_difference = 1e-9;
   bool has_changed = false;
   for (Machine& machine : machines_) {
     const double Vm = state.Vm[machine.bus];
-    const double off = machine.line.a + machine.line.b * Vm - machine.q(Vm);
-    if (std::abs(off) <= std::min(state.noise, 1e-9)) continue;
+    const Stretch there = machine.stretch_at(Vm);
+    const double off = machine.line().a + machine.line().b * Vm - machine.q(Vm);
+    if (there == machine.stretch || std::abs(off) <= no_difference) continue;
     if (machine.moves == most_moves) {
       if (!has_failed_) {
         logger.add_error("The reactive power of a machine with droop does not settle",
@@ -60,7 +79,7 @@ bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, Logger&
       continue;
     }
     ++machine.moves;
-    follow(machine, Vm, problem);
+    move(machine, static_cast<Stretch>(machine.stretch + (there > machine.stretch ? 1 : -1)), problem);
     has_changed = true;
   }
   return has_changed;

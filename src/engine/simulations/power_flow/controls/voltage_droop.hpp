@@ -15,7 +15,8 @@ double droop_reactive_power(double dV, double k_droop, double dead_band, double 
 /// Machines whose reactive power follows the voltage of their bus.
 ///
 /// Each stretch of the droop is a straight line q = a + b Vm, which is a constant power and a constant current. So a
-/// solver solves it exactly, and the control only looks whether the voltage has come to another stretch.
+/// solver solves it exactly, and the control only looks whether the voltage has come to another stretch. It moves by
+/// one stretch at a time, so that a steep droop does not make it swing.
 class VoltageDroop {
  public:
   VoltageDroop(IslandProblem& problem, const arma::cx_vec& V);
@@ -29,6 +30,10 @@ class VoltageDroop {
   bool has_failed() const { return has_failed_; }
 
  private:
+  /// From low voltages to high ones.
+  enum Stretch { AtQmax, BelowBand, InBand, AboveBand, AtQmin };
+
+  /// q = a + b Vm
   struct Line {
     double a = 0.0;
     double b = 0.0;
@@ -40,14 +45,15 @@ class VoltageDroop {
     double dead_band;
     double qmin;
     double qmax;
-    Line line;
+    Stretch stretch = InBand;
     int moves = 0;
 
     double q(double Vm) const { return droop_reactive_power(vset - Vm, k_droop, dead_band, qmin, qmax); }
-    Line line_at(double Vm) const;
+    Stretch stretch_at(double Vm) const;
+    Line line() const;
   };
 
-  static void follow(Machine& machine, double Vm, IslandProblem& problem);
+  static void move(Machine& machine, Stretch stretch, IslandProblem& problem);
 
   std::vector<Machine> machines_;
   bool has_failed_ = false;

@@ -1,0 +1,226 @@
+#include <doctest/doctest.h>
+
+#include <limits>
+#include <string>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+constexpr double X = 0.1;
+constexpr SolverType iterative_solvers[] = {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
+                                            SolverType::FASTDECOUPLED};
+
+/// A slack bus at 1 per unit, then one bus after the other, each over a reactance of 0.1 per unit on 100 MVA.
+MultiCircuit chain(std::size_t buses) {
+  MultiCircuit grid = empty_grid();
+  add_bus(grid, {.name = "0", .is_slack = true});
+  for (std::size_t i = 1; i < buses; ++i) {
+    add_bus(grid, {.name = std::to_string(i)});
+    add_line(grid, {.bus_from = grid.buses[i - 1], .bus_to = grid.buses[i], .r = 0.0, .x = X});
+  }
+  return grid;
+}
+
+PowerFlowOptions with_limits(SolverType solver = SolverType::NR) {
+  PowerFlowOptions options;
+  options.solver_type = solver;
+  options.retry_with_other_methods = false;
+  options.max_iter = solver == SolverType::GAUSS ? 1000 : 50;
+  options.tolerance = 1e-9;
+  options.control_q = true;
+  return options;
+}
+
+NumericPowerFlowResults run(const MultiCircuit& grid, const PowerFlowOptions& options = with_limits()) {
+  Logger logger;
+  return multi_island_pf_nc(compile(grid, logger), options);
+}
+
+}  // namespace
+
+TEST_CASE("a machine holds its voltage as long as its reactive power suffices, worked out by hand") {
+  // Bus 1 draws P + jQ = 0.6 + j0.6 - jq: sin δ = P X / V, Q = (V cos δ - V²) / X. At V = 1 that is q = 0.61802,
+  // and V² = (1 - 2QX + √((1 - 2QX)² - 4X²(P² + Q²))) / 2 where q is given.
+  const struct {
+    const char* name;
+    double Qmin;
+    double Qmax;
+    double q;
+    double V;
+  } cases[] = {
+      {"enough", -10.0, 100.0, 61.8016, 1.0},
+      {"too little", -10.0, 30.0, 30.0, 0.967051},
+      {"cannot go down far enough", 70.0, 100.0, 70.0, 1.008147},
+      {"no choice", 50.0, 50.0, 50.0, 0.988033},
+  };
+  for (const auto& c : cases) {
+    for (const SolverType solver : iterative_solvers) {
+      CAPTURE(std::string(c.name));
+      CAPTURE(solver_type_to_text(solver));
+      MultiCircuit grid = chain(2);
+      add_load(grid, {.bus = grid.buses[1], .P = 60.0, .Q = 60.0});
+      add_generator(grid, {.bus = grid.buses[1], .Qmin = c.Qmin, .Qmax = c.Qmax});
+      const auto results = run(grid, with_limits(solver));
+      REQUIRE(results.converged);
+      CHECK(results.gen_q[0] == doctest::Approx(c.q).epsilon(1e-5));
+      CHECK(std::abs(results.V[1]) == doctest::Approx(c.V).epsilon(1e-6));
+    }
+  }
+}
+
+TEST_CASE("a machine at its limit gets its set point back when the voltage passes it") {
+  // At first bus 1 pulls so hard that bus 2 has to hold its voltage down; then bus 1 meets its limit.
+  MultiCircuit grid = chain(3);
+  for (const std::size_t i : {1, 2}) {
+    add_load(grid, {.bus = grid.buses[i], .P = 30.0, .Q = 10.0});
+    add_generator(grid, {.bus = grid.buses[i], .P = 10.0, .vset = i == 1 ? 1.05 : 1.0, .Qmin = -20.0, .Qmax = 20.0});
+  }
+  for (const SolverType solver : iterative_solvers) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with_limits(solver));
+    REQUIRE(results.converged);
+    CHECK(results.gen_q[0] == doctest::Approx(20.0));
+    CHECK(std::abs(results.V[1]) < 1.05);
+    CHECK(std::abs(results.V[2]) == doctest::Approx(1.0));
+    CHECK(std::abs(results.gen_q[1]) < 20.0);
+  }
+}
+
+TEST_CASE("controls act on a start that balances already") {
+  MultiCircuit grid = chain(2);
+  add_generator(grid, {.bus = grid.buses[1], .Qmin = 5.0, .Qmax = 10.0});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.gen_q[0] == doctest::Approx(5.0));
+  CHECK(std::abs(results.V[1]) > 1.004);
+}
+
+TEST_CASE("a machine that regulates another bus has its limits too") {
+  MultiCircuit grid = chain(3);
+  add_load(grid, {.bus = grid.buses[2], .P = 30.0, .Q = 40.0});
+  const auto plant = add_generator(grid, {.bus = grid.buses[1], .Qmin = -10.0, .Qmax = 25.0});
+  plant->control_bus.fill(grid.buses[2]);
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.gen_q[0] == doctest::Approx(25.0));
+  CHECK(std::abs(results.V[2]) < 1.0);
+
+  plant->qmax_set.fill(200.0);
+  const auto strong = run(grid);
+  REQUIRE(strong.converged);
+  CHECK(std::abs(strong.V[2]) == doctest::Approx(1.0));
+  CHECK(strong.gen_q[0] > 25.0);
+}
+
+TEST_CASE("a unit that cannot reach the bus it regulates holds its own") {
+  MultiCircuit grid = chain(3);
+  add_load(grid, {.bus = grid.buses[2], .Q = 20.0});
+  add_generator(grid, {.bus = grid.buses[1], .vset = 1.01});
+  add_generator(grid, {.bus = grid.buses[2], .vset = 1.02})->control_bus.fill(grid.buses[0]);
+  const auto far = add_bus(grid, {.name = "3"});
+  add_line(grid, {.bus_from = grid.buses[0], .bus_to = far, .r = 0.0, .x = X});
+  const auto blocked = add_generator(grid, {.bus = far, .vset = 1.03});
+  const auto end = add_bus(grid, {.name = "4"});
+  add_line(grid, {.bus_from = grid.buses[2], .bus_to = end, .r = 0.0, .x = X});
+  blocked->control_bus.fill(end);
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.03));
+}
+
+TEST_CASE("each solver ends with the slack at its own share") {
+  MultiCircuit grid = chain(2);
+  add_generator(grid, {.bus = grid.buses[0], .Snom = 25.0});
+  add_generator(grid, {.bus = grid.buses[1], .P = 2.0, .Snom = 75.0});
+  add_load(grid, {.bus = grid.buses[1], .P = 20.0});
+  for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
+                                  SolverType::FASTDECOUPLED, SolverType::DC, SolverType::LACPF}) {
+    CAPTURE(solver_type_to_text(solver));
+    PowerFlowOptions options = with_limits(solver);
+    options.distributed_slack = true;
+    const auto results = run(grid, options);
+    REQUIRE(results.converged);
+    CHECK(results.Sf[0].real() == doctest::Approx(4.5).epsilon(1e-3));
+    CHECK(results.gen_p[0] == doctest::Approx(4.5).epsilon(1e-3));
+    CHECK(results.gen_p[1] == doctest::Approx(15.5).epsilon(1e-3));
+  }
+}
+
+TEST_CASE("units at a slack bus start from their set points; those without limits share evenly") {
+  MultiCircuit grid = chain(2);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  const auto machine = add_generator(grid, {.bus = grid.buses[0], .P = 20.0});
+  const auto battery = add(grid, grid.batteries, BatteryArgs{.bus = grid.buses[0], .P = 0.0});
+  const auto by_range = run(grid);
+  CHECK(by_range.gen_p[0] == doctest::Approx(30.0).epsilon(1e-5));  // the battery's range is twice as wide
+  CHECK(by_range.battery_p[0] == doctest::Approx(20.0).epsilon(1e-5));
+
+  constexpr double unlimited = std::numeric_limits<double>::infinity();
+  for (const auto& unit : {machine, std::static_pointer_cast<Generator>(battery)}) {
+    unit->Pmax.fill(unlimited);
+    unit->qmin_set.fill(-unlimited);
+    unit->qmax_set.fill(unlimited);
+  }
+  const auto evenly = run(grid);
+  CHECK(evenly.gen_p[0] == doctest::Approx(35.0).epsilon(1e-5));
+  CHECK(evenly.battery_p[0] == doctest::Approx(15.0).epsilon(1e-5));
+  CHECK(evenly.gen_q[0] == doctest::Approx(evenly.battery_q[0]));
+  CHECK(evenly.gen_q[0] + evenly.battery_q[0] == doctest::Approx(evenly.Sf[0].imag()));
+}
+
+TEST_CASE("no power comes out of an area without a source") {
+  MultiCircuit grid = chain(2);
+  add_generator(grid, {.bus = grid.buses[0]});
+  const auto dead = add_bus(grid, {.name = "dead"});
+  const auto deader = add_bus(grid, {.name = "deader"});
+  add_line(grid, {.bus_from = dead, .bus_to = deader, .x = X});
+  add_load(grid, {.bus = deader, .P = 10.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = dead, .bus_to = grid.buses[1], .rate = 100.0, .pset = 40.0});
+  const auto results = run(grid);
+  CHECK(results.converged);
+  CHECK(results.V[2] == 0.0);
+  CHECK(results.Sf_hvdc[0] == 0.0);
+  CHECK(std::abs(results.gen_p[0]) < 1e-6);
+}
+
+TEST_CASE("a flat start that leads astray is mended by the angles of the linear power flow") {
+  // From the flat start Newton's method fails behind a phase shifter of 1 rad, and finds a collapsed grid behind 2.6.
+  for (const double phase : {1.0, 2.6}) {
+    CAPTURE(phase);
+    MultiCircuit grid = chain(2);
+    const auto far = add_bus(grid, {.name = "far"});
+    add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = far, .r = 0.0, .x = X, .tap_phase = phase});
+    add_load(grid, {.bus = far, .P = 50.0, .Q = 10.0});
+    PowerFlowOptions options;
+    const auto results = run(grid, options);
+    REQUIRE(results.converged);
+    CHECK(std::abs(results.V[2]) > 0.9);
+    REQUIRE(results.reports[0].attempts.size() == 2);
+    CHECK(results.reports[0].attempts[1].method == SolverType::NR);
+
+    options.retry_with_other_methods = false;
+    const auto only = run(grid, options);
+    REQUIRE(only.reports[0].attempts.size() == 1);
+    CHECK(only.converged == (phase > 2.0));
+    if (only.converged) CHECK(only.logger.entries.back().severity == LogSeverity::Warning);
+  }
+}
+
+TEST_CASE("a tolerance that makes no sense counts as zero") {
+  MultiCircuit grid = chain(2);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});
+  for (const double tolerance : {-1.0, std::nan("")}) {
+    PowerFlowOptions options = with_limits();
+    options.tolerance = tolerance;
+    const auto results = run(grid, options);
+    CHECK(results.norm_f < 1e-12);
+    CHECK(results.converged == (results.norm_f == 0.0));
+  }
+}

@@ -1,0 +1,381 @@
+// Small grids with every kind of device and option, drawn at random. Whatever solver says that it has converged, at
+// every bus the outputs balance, every control agrees with the state, and all solvers end at the same state.
+
+#include <doctest/doctest.h>
+
+#include <format>
+#include <map>
+#include <random>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "engine/devices/switch.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+using Complex = std::complex<double>;
+
+namespace {
+
+/// A grid and how to build it again.
+class RandomGrid {
+ public:
+  MultiCircuit grid = empty_grid();
+  PowerFlowOptions options;
+  std::string text;
+
+  explicit RandomGrid(unsigned seed) : random_(seed) {
+    text = std::format("seed {}\n", seed);
+    choose_options();
+    add_network();
+    for (const auto& bus : std::vector(grid.buses.begin(), grid.buses.end())) add_devices(bus);
+    if (chance(0.3)) add_second_island();
+  }
+
+ private:
+  double between(double low, double high) {
+    const double part = static_cast<double>(random_()) / static_cast<double>(std::mt19937::max());
+    return std::round(1000.0 * (low + part * (high - low))) / 1000.0;
+  }
+  bool chance(double probability) { return between(0.0, 1.0) < probability; }
+  std::size_t pick(std::size_t n) { return random_() % n; }
+  std::shared_ptr<Bus> any_bus() { return grid.buses[pick(grid.buses.size())]; }
+
+  template <typename... Args>
+  void tell(std::format_string<Args...> format, Args&&... args) {
+    text += std::format(format, std::forward<Args>(args)...) + "\n";
+  }
+
+  void choose_options() {
+    options.retry_with_other_methods = false;
+    options.tolerance = 1e-10;
+    options.control_q = chance(0.7);
+    options.distributed_slack = chance(0.4);
+    options.control_remote_voltage = chance(0.8);
+    tell("control_q {}, distributed_slack {}, control_remote_voltage {}", options.control_q, options.distributed_slack,
+         options.control_remote_voltage);
+  }
+
+  void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
+    const double x = between(0.02, 0.12);
+    const double tap = chance(0.2) ? between(0.97, 1.03) : 1.0;
+    add_transformer(grid, {.bus_from = from, .bus_to = to, .r = x / 5.0, .x = x, .b = 0.01, .tap_module = tap});
+    tell("branch {} - {}, x {}, tap {}", from->name, to->name, x, tap);
+  }
+
+  void add_network() {
+    const std::size_t n = 3 + pick(5);
+    for (std::size_t i = 0; i < n; ++i) {
+      add_bus(grid, {.name = std::to_string(i), .is_slack = i == 0});
+      if (i > 0) connect(grid.buses[pick(i)], grid.buses[i]);
+    }
+    connect(grid.buses[0], grid.buses[n - 1]);
+    if (chance(0.3)) {
+      const auto beside = any_bus();
+      const auto bus = add_bus(grid, {.name = "behind"});
+      add(grid, grid.switches, SwitchArgs{.bus_from = beside, .bus_to = bus});
+      tell("closed switch {} - behind", beside->name);
+    }
+  }
+
+  void add_machine(const std::shared_ptr<Bus>& bus) {
+    const double range = between(5.0, 60.0);
+    const double vset = between(0.99, 1.03);
+    const double P = between(0.0, 30.0);
+    const double Q = between(-10.0, 10.0);
+    const double Snom = between(20.0, 100.0);
+    const auto mode = std::array{GeneratorControlMode::V, GeneratorControlMode::V, GeneratorControlMode::Q,
+                                 GeneratorControlMode::QVDroop}[pick(4)];
+    if (chance(0.25)) {
+      const auto battery_mode = mode == GeneratorControlMode::QVDroop ? GeneratorControlMode::V : mode;
+      add(grid, grid.batteries,
+          BatteryArgs{.bus = bus,
+                      .P = P,
+                      .vset = vset,
+                      .Qmin = -range,
+                      .Qmax = range,
+                      .Snom = Snom,
+                      .Q = Q,
+                      .control_mode = battery_mode});
+      tell("battery at {}: P {}, Q {} ±{}, V {}, Snom {}, mode {}", bus->name, P, Q, range, vset, Snom,
+           static_cast<int>(battery_mode));
+      return;
+    }
+    const auto machine = add_generator(grid, {.bus = bus,
+                                              .P = P,
+                                              .Q = Q,
+                                              .vset = vset,
+                                              .Qmin = -range,
+                                              .Qmax = range,
+                                              .Snom = Snom,
+                                              .Pmax = 100.0,
+                                              .control_mode = mode,
+                                              .k_droop = between(1.0, 100.0),
+                                              .dead_band = 0.005});
+    tell("generator at {}: P {}, Q {} ±{}, V {}, Snom {}, mode {}, droop {}", bus->name, P, Q, range, vset, Snom,
+         static_cast<int>(mode), machine->k_droop);
+    if (mode == GeneratorControlMode::V && chance(0.2)) {
+      const auto target = any_bus();
+      machine->control_bus.fill(target);
+      tell("  regulates {}", target->name);
+    }
+  }
+
+  void add_shunt_at(const std::shared_ptr<Bus>& bus) {
+    if (chance(0.5)) {
+      const double B = between(-5.0, 15.0);
+      add_shunt(grid, {.bus = bus, .G = 1.0, .B = B});
+      tell("shunt at {}: G 1, B {}", bus->name, B);
+    } else if (chance(0.5)) {
+      const double step = between(5.0, 15.0);
+      add(grid, grid.controllable_shunts,
+          ControllableShuntArgs{.bus = bus,
+                                .number_of_steps = 4,
+                                .b_per_step = step,
+                                .B = step,
+                                .vmin = 0.97,
+                                .vmax = 1.03,
+                                .control_mode = ShuntControlMode::Discrete});
+      tell("stepped shunt at {}: 4 times {}, 0.97 to 1.03", bus->name, step);
+    } else {
+      const double range = between(5.0, 40.0);
+      const double vset = between(0.99, 1.03);
+      add(grid, grid.controllable_shunts,
+          ControllableShuntArgs{.bus = bus,
+                                .B = 3.0,
+                                .vset = vset,
+                                .control_mode = ShuntControlMode::Continuous,
+                                .bmin = -range,
+                                .bmax = range});
+      tell("continuous shunt at {}: B 3 ±{}, V {}", bus->name, range, vset);
+    }
+  }
+
+  void add_devices(const std::shared_ptr<Bus>& bus) {
+    if (chance(0.8)) {
+      const double P = between(0.0, 40.0);
+      const double Q = between(-5.0, 20.0);
+      const bool by_voltage = chance(0.3);
+      add_load(grid, {.bus = bus,
+                      .G = by_voltage ? 5.0 : 0.0,
+                      .B = by_voltage ? -4.0 : 0.0,
+                      .Ir = by_voltage ? 3.0 : 0.0,
+                      .Ii = by_voltage ? 2.0 : 0.0,
+                      .P = P,
+                      .Q = Q});
+      tell("load at {}: P {}, Q {}{}", bus->name, P, Q, by_voltage ? ", G 5, B -4, Ir 3, Ii 2" : "");
+    }
+    while (chance(0.4)) add_machine(bus);
+    if (chance(0.3)) add_shunt_at(bus);
+    if (chance(0.1)) {
+      add(grid, grid.static_generators, StaticGeneratorArgs{.bus = bus, .P = 5.0, .Q = 2.0});
+      tell("static generator at {}: P 5, Q 2", bus->name);
+    }
+    if (chance(0.05)) {
+      const double Vm = between(0.99, 1.03);
+      add(grid, grid.external_grids, ExternalGridArgs{.bus = bus, .Vm = Vm, .P = 5.0, .mode = ExternalGridMode::PV});
+      tell("external grid at {}: P 5, V {}", bus->name, Vm);
+    }
+    if (chance(0.1)) add_hvdc_line(bus, any_bus());
+  }
+
+  void add_hvdc_line(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
+    if (from == to) return;
+    const double P = between(-20.0, 20.0);
+    const double rate = between(20.0, 60.0);
+    const double V = between(0.99, 1.03);
+    add(grid, grid.hvdc_lines,
+        HvdcLineArgs{.bus_from = from, .bus_to = to, .rate = rate, .pset = P, .r = 0.05, .Vset_f = V, .Vset_t = V});
+    tell("HVDC line {} - {}: P {}, rate {}, V {}", from->name, to->name, P, rate, V);
+  }
+
+  void add_second_island() {
+    const auto beside = any_bus();
+    const auto first = add_bus(grid, {.name = "far"});
+    const auto second = add_bus(grid, {.name = "farther"});
+    connect(first, second);
+    add_machine(first);
+    add_machine(second);
+    add_load(grid, {.bus = second, .P = 10.0, .Q = 5.0});
+    tell("load at farther: P 10, Q 5");
+    add_hvdc_line(beside, first);
+  }
+
+  std::mt19937 random_;
+};
+
+/// Looks at a solution as a planner would who trusts nobody.
+class Checker {
+ public:
+  std::vector<std::string> complaints;
+
+  Checker(const NumericalCircuit& nc, const PowerFlowOptions& options, const NumericPowerFlowResults& results)
+      : nc_(nc), options_(options), results_(results), Vm_(arma::abs(results.V)) {
+    check_balance();
+    check_machines(nc.generator_data, results.gen_q);
+    check_machines(nc.battery_data, results.battery_q);
+    check_shunts();
+    if (options.distributed_slack) check_shares();
+  }
+
+ private:
+  template <typename... Args>
+  void complain(std::format_string<Args...> format, Args&&... args) {
+    complaints.push_back(std::format(format, std::forward<Args>(args)...));
+  }
+
+  void check_balance() {
+    const auto n = nc_.bus_data.nbus;
+    arma::cx_vec left(n, arma::fill::zeros);
+    std::vector<bool> feeds_difference(n);
+    const auto add = [&](arma::sword bus, Complex S) {
+      if (bus >= 0) left[bus] += S;
+    };
+    std::vector<bool> has_machine(n);
+    const auto add_machines = [&](const GeneratorData& machines, const arma::vec& p, const arma::vec& q) {
+      for (std::size_t i = 0; i < machines.nelm; ++i) {
+        add(machines.bus_idx[i], {p[i], q[i]});
+        if (machines.active[i]) has_machine[machines.bus_idx[i]] = true;
+      }
+    };
+    add_machines(nc_.generator_data, results_.gen_p, results_.gen_q);
+    add_machines(nc_.battery_data, results_.battery_p, results_.battery_q);
+    for (std::size_t i = 0; i < nc_.shunt_data.nelm; ++i) {
+      const auto bus = nc_.shunt_data.bus_idx[i];
+      add(bus, {-nc_.shunt_data.Y[i].real() * Vm_[bus] * Vm_[bus], -results_.shunt_q[i]});
+    }
+    const LoadData& loads = nc_.load_data;
+    for (std::size_t i = 0; i < loads.nelm; ++i) {
+      const double Vm = Vm_[loads.bus_idx[i]];
+      add(loads.bus_idx[i], -(loads.S[i] + Vm * std::conj(loads.I[i]) + Vm * Vm * std::conj(loads.Y[i])));
+    }
+    for (std::size_t k = 0; k < nc_.passive_branch_data.nelm; ++k) {
+      add(nc_.passive_branch_data.F[k], -results_.Sf[k]);
+      add(nc_.passive_branch_data.T[k], -results_.St[k]);
+    }
+    for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
+      add(nc_.hvdc_data.F[k], -results_.Sf_hvdc[k]);
+      add(nc_.hvdc_data.T[k], -results_.St_hvdc[k]);
+    }
+    for (std::size_t i = 0; i < loads.nelm; ++i) {
+      // A neighbouring grid that holds a voltage feeds whatever is needed.
+      if (loads.controllable[i]) left[loads.bus_idx[i]].imag(0.0);
+    }
+    for (std::size_t i = 0; i < n; ++i) {
+      if (nc_.bus_data.bus_types[i] == BusMode::Slack && !has_machine[i]) continue;
+      if (Vm_[i] > 0.0 && nc_.bus_data.active[i] && std::abs(left[i]) > 1e-6) {
+        complain("bus {} is out of balance by {} + j{}", nc_.bus_data.names[i], left[i].real(), left[i].imag());
+      }
+    }
+  }
+
+  /// A machine gives up its voltage at the end of its range, and only on the side that the voltage leaves open.
+  void check_machines(const GeneratorData& machines, const arma::vec& q) {
+    if (!options_.control_q) return;
+    for (std::size_t i = 0; i < machines.nelm; ++i) {
+      const auto bus = machines.bus_idx[i];
+      const BusMode type = nc_.bus_data.bus_types[bus];
+      if (!machines.controllable[i] || (type != BusMode::PV && type != BusMode::P) || is_exempt(bus)) continue;
+      const auto target = type == BusMode::P ? machines.controllable_bus_idx[i] : bus;
+      if (target < 0 || (type == BusMode::P && nc_.bus_data.bus_types[target] != BusMode::PQV)) continue;
+      const double off = Vm_[target] - std::abs(nc_.bus_data.Vbus[target]);
+      const bool is_at_top = q[i] > machines.qmax[i] - 1e-5;
+      const bool is_at_bottom = q[i] < machines.qmin[i] + 1e-5;
+      const bool leaves_range = q[i] > machines.qmax[i] + 1e-5 || q[i] < machines.qmin[i] - 1e-5;
+      if (leaves_range || (off < -1e-7 && !is_at_top) || (off > 1e-7 && !is_at_bottom)) {
+        complain("{} at bus {} gives {} of {} to {}, its voltage is off by {}", machines.names[i],
+                 nc_.bus_data.names[bus], q[i], machines.qmin[i], machines.qmax[i], off);
+      }
+    }
+  }
+
+  /// The bus became slack for want of a marked one in its island, or the log says why it does not hold the voltage.
+  bool is_exempt(arma::sword bus) const {
+    const std::string name = nc_.bus_data.names[bus];
+    return name.starts_with("far") || std::ranges::any_of(results_.logger.entries, [&](const LogEntry& entry) {
+             return entry.severity == LogSeverity::Warning && entry.device == name;
+           });
+  }
+
+  void check_shunts() {
+    const ShuntData& shunts = nc_.shunt_data;
+    for (std::size_t i = 0; i < shunts.nelm; ++i) {
+      const auto bus = shunts.bus_idx[i];
+      const double B = -results_.shunt_q[i] / (Vm_[bus] * Vm_[bus]);
+      if (shunts.controllable[i] && (B > shunts.qmax[i] + 1e-6 || B < shunts.qmin[i] - 1e-6)) {
+        complain("{} at bus {} leaves its range: {}", shunts.names[i], nc_.bus_data.names[bus], B);
+      }
+      if (shunts.control_mode[i] != ShuntControlMode::Discrete) continue;
+      const auto step = std::ranges::find_if(shunts.b_steps[i], [&](double b) { return std::abs(b - B) < 1e-6; });
+      if (step == shunts.b_steps[i].end()) complain("{} stands on no step: {}", shunts.names[i], B);
+      if ((Vm_[bus] < shunts.vmin[i] - 1e-6 && step + 1 != shunts.b_steps[i].end()) ||
+          (Vm_[bus] > shunts.vmax[i] + 1e-6 && step != shunts.b_steps[i].begin())) {
+        complain("{} at bus {} could do more: {} at {}", shunts.names[i], nc_.bus_data.names[bus], B, Vm_[bus]);
+      }
+    }
+  }
+
+  /// Beside its set point each machine of the first island delivers the same part of its size, and so does the slack
+  /// bus as a whole.
+  void check_shares() {
+    double share = std::nan("");
+    const auto check = [&](const GeneratorData& machines, const arma::vec& p) {
+      for (std::size_t i = 0; i < machines.nelm; ++i) {
+        const auto bus = machines.bus_idx[i];
+        if (nc_.bus_data.bus_types[bus] == BusMode::Slack || is_exempt(bus) || Vm_[bus] == 0.0) continue;
+        const double own = (p[i] - machines.p[i]) / machines.installed_p[i];
+        if (std::isnan(share)) share = own;
+        if (std::abs(own - share) > 1e-9) complain("machines share unevenly: {} and {}", own, share);
+      }
+    };
+    check(nc_.generator_data, results_.gen_p);
+    check(nc_.battery_data, results_.battery_p);
+    const double drawn_by_shunts = Vm_[0] * Vm_[0] * nc_.get_yshunt_bus_pu()[0].real() * nc_.Sbase;
+    const double off = results_.Scalc[0].real() + drawn_by_shunts - share * nc_.bus_data.installed_power[0];
+    if (std::abs(off) > 1e-5) complain("the slack bus is {} MW off its share", off);
+  }
+
+  const NumericalCircuit& nc_;
+  const PowerFlowOptions& options_;
+  const NumericPowerFlowResults& results_;
+  arma::vec Vm_;
+};
+
+std::string joined(const std::vector<std::string>& lines) {
+  std::string text;
+  for (const std::string& line : lines) text += line + "\n";
+  return text;
+}
+
+}  // namespace
+
+TEST_CASE("every control and every solver give one answer on grids drawn at random") {
+  constexpr unsigned grids = 150;
+  std::map<SolverType, unsigned> solved;
+  for (unsigned seed = 0; seed < grids; ++seed) {
+    RandomGrid random(seed);
+    Logger logger;
+    const NumericalCircuit nc =
+        compile(random.grid, logger, 0, {.control_remote_voltage = random.options.control_remote_voltage});
+    arma::cx_vec V;
+    for (const SolverType solver :
+         {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED, SolverType::GAUSS}) {
+      random.options.solver_type = solver;
+      random.options.max_iter = solver == SolverType::GAUSS ? 5000 : 100;
+      const auto results = multi_island_pf_nc(nc, random.options);
+      if (!results.converged) continue;
+      ++solved[solver];
+      INFO(random.text, solver_type_to_text(solver));
+      CHECK(joined(Checker(nc, random.options, results).complaints) == "");
+      if (V.is_empty()) V = results.V;
+      CHECK(arma::abs(results.V - V).max() < 1e-6);
+    }
+  }
+  for (const SolverType solver :
+       {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED}) {
+    CHECK(solved[solver] == grids);
+  }
+  CHECK(solved[SolverType::GAUSS] > 0.9 * grids);  // it has no step for remote regulation
+}
