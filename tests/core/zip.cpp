@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "engine/core/interrupt.hpp"
 #include "tests/console.hpp"
 #include "tests/folder.hpp"
 
@@ -80,5 +81,18 @@ TEST_CASE("a failed export leaves the file that stood there") {
   CHECK_THROWS_WITH(write_zip(path, {entry("x", "2"), entry("x", "3")}), "Failed to add x to zip archive");
   CHECK_THROWS_WITH(write_zip(folder.path.string(), {entry("x", "2")}),
                     ("Failed to create zip archive: " + folder.path.string()).c_str());
+  CHECK(read_zip_entry(open_zip(path), "x") == "1");
+}
+
+TEST_CASE("an export that its user stops leaves the file that stood there") {
+  const Folder folder;
+  const std::string path = folder.file("results.zip");
+  write_zip(path, {entry("x", "1")});
+  const ZipEntry endless = {"x", []() -> std::string {
+                              while (true) check_interrupt();
+                            }};
+  set_interrupt_source([] { return true; });
+  CHECK_THROWS_AS(write_zip(path, {endless}), Interrupted);
+  set_interrupt_source(nullptr);
   CHECK(read_zip_entry(open_zip(path), "x") == "1");
 }

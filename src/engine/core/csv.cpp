@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <stdexcept>
 
+#include "engine/core/interrupt.hpp"
+
 namespace zelk {
 
 namespace {
@@ -89,6 +91,7 @@ std::string make_matrix_csv(const std::string& index_header, const arma::vec& ro
   header_row.insert(header_row.end(), headers.begin(), headers.end());
   write_csv_row(csv, header_row);
   for (arma::uword row = 0; row < values.n_rows; ++row) {
+    check_interrupt();
     append(csv, row_index[row]);
     for (arma::uword column = 0; column < values.n_cols; ++column) {
       csv += ',';

@@ -10,6 +10,7 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "engine/core/interrupt.hpp"
 #include "engine/core/text.hpp"
 
 namespace zelk {
@@ -54,6 +55,7 @@ std::optional<std::string> extract(const ZipArchive& archive, const std::string&
   std::array<char, 1 << 16> block;
   zip_int64_t read = 0;
   while ((read = zip_fread(file.get(), block.data(), block.size())) > 0) {
+    check_interrupt();
     text.append(block.data(), static_cast<std::size_t>(read));
   }
   if (read < 0) return std::nullopt;
@@ -121,23 +123,33 @@ class TextSource {
     }
   }
 
-  // Nothing may be thrown through libzip.
   zip_int64_t open() {
-    try {
+    return guarded([&] {
       text_ = entry_.text();
       position_ = 0;
       return 0;
+    });
+  }
+
+  zip_int64_t read(char* data, zip_uint64_t length) {
+    return guarded([&] {
+      check_interrupt();
+      const std::size_t count = text_.copy(data, length, position_);
+      position_ += count;
+      return static_cast<zip_int64_t>(count);
+    });
+  }
+
+  /// Nothing may be thrown through libzip.
+  template <typename F>
+  zip_int64_t guarded(F&& f) {
+    try {
+      return f();
     } catch (...) {
       failure_ = std::current_exception();
       zip_error_set(&error_, ZIP_ER_INTERNAL, 0);
       return -1;
     }
-  }
-
-  zip_int64_t read(char* data, zip_uint64_t length) {
-    const std::size_t count = text_.copy(data, length, position_);
-    position_ += count;
-    return static_cast<zip_int64_t>(count);
   }
 
   ZipEntry entry_;
