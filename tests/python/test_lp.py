@@ -2,6 +2,8 @@
 
 import math
 import pickle
+import random
+import signal
 import subprocess
 import sys
 
@@ -163,3 +165,24 @@ def test_a_talkative_solve_prints_its_steps_in_order():
              "status: ok...", "status: optimal...", "Done!", "Minimize", " obj: x"]
     lines = output.splitlines()
     assert [line for line in lines if line in steps] == steps
+
+
+def test_a_signal_ends_an_endless_solve():
+    def too_late(*_):
+        raise TimeoutError("too late")
+
+    # Goods that hardly any split halves exactly, by four measures at once.
+    numbers = random.Random(1)
+    model = pz.LpModel()
+    goods = [model.add_bin("") for _ in range(40)]
+    for _ in range(4):
+        sizes = [numbers.randrange(100) for _ in goods]
+        model.add_cst(sum(size * good for size, good in zip(sizes, goods)) == sum(sizes) // 2)
+
+    before = signal.signal(signal.SIGALRM, too_late)
+    signal.setitimer(signal.ITIMER_REAL, 0.3)
+    try:
+        with pytest.raises(TimeoutError, match="too late"):
+            model.solve()
+    finally:
+        signal.signal(signal.SIGALRM, before)

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/core/interrupt.hpp"
+
 namespace zelk {
 namespace {
 
@@ -17,6 +19,15 @@ void allow_thread_count(const Highs& highs) {
   if (threads == highs.getOptions().threads) return;
   Highs::resetGlobalScheduler();
   threads = highs.getOptions().threads;
+}
+
+void stop_with_user(Highs& highs) {
+  highs.setCallback([](int, const std::string&, const HighsCallbackOutput*, HighsCallbackInput* input, void*) {
+    input->user_interrupt = is_interrupted();
+  });
+  highs.startCallback(kCallbackSimplexInterrupt);
+  highs.startCallback(kCallbackIpmInterrupt);
+  highs.startCallback(kCallbackMipInterrupt);
 }
 
 /// Without presolve HiGHS aborts at fractional bounds of an integer column.
@@ -47,6 +58,7 @@ HighsStatus run_without_presolve(Highs& highs) {
   if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
   const HighsStatus status = highs.run();
   highs.passOptions(before);
+  check_interrupt();
   return status;
 }
 
@@ -55,11 +67,13 @@ HighsStatus run_without_presolve(Highs& highs) {
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
   highs.zeroAllClocks();
+  stop_with_user(highs);
   if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) {
     round_integer_bounds(highs);
     return run_without_presolve(highs);
   }
   const HighsStatus status = highs.run();
+  check_interrupt();
   if (highs.getModelStatus() != HighsModelStatus::kInfeasible || highs.getOptions().presolve == "off") return status;
   highs.clearSolver();
   return run_without_presolve(highs);
