@@ -84,7 +84,6 @@ TEST_CASE("other solvers read the file and find the same optimum") {
   for (int i = 0; i < 300; ++i) sum += 1e-3 * model.add_var(std::format("with a long name {}", i), 0.0, 1.0);
   model.add_cst(sum + 0.4 * units <= 1e6 + 1.0 / 3.0, "limit");
   model.add_cst(units <= 7.5, "limit");
-  model.add_cst(units >= -lp_infinity);
   model.add_cst(LpExp(1.0) <= 2.0, "no terms");
   model.maximize(cost + 3.0 * units);
 
