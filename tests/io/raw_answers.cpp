@@ -20,8 +20,8 @@ using Complex = std::complex<double>;
 using Texts = std::vector<std::string>;
 
 const Complex V1 = std::polar(1.02, std::numbers::pi / 18.0);
-constexpr Complex Z = 0.01 + 0.1i;  // of every branch
-constexpr Complex Y = 0.5 - 0.2i;   // of the shunt at bus 2: 50 MW and 20 MVAr
+constexpr Complex Z(0.01, 0.1);  // of every branch
+constexpr Complex Y(0.5, -0.2);  // of the shunt at bus 2: 50 MW and 20 MVAr
 
 /// Behind an impedance z and ratios t1 and t2 on either side of it.
 Complex behind(Complex V, Complex z, double t1 = 1.0, double t2 = 1.0) { return V / t1 / (1.0 / t2 + z * t2 * Y); }

@@ -60,8 +60,9 @@ def test_a_line_to_nowhere_ends_the_import_and_is_named(tmp_path):
     file = tmp_path / "case.raw"
     file.write_text(RAW.replace("1,2,'1'", "1,7,'1'"))
     logger = pz.Logger()
-    with pytest.raises(IndexError, match="map::at"):
+    with pytest.raises(IndexError, match="map::at") as error:
         pz.read_file(file_name=str(file), logger=logger)
+    assert error.value.__notes__ == ["branch 1-7-1 names bus 7, which the file doesn't have"]
     assert (logger.entries[-1].device, logger.entries[-1].value) == ("1_7_1", "7")
 
 

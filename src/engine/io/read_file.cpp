@@ -3,6 +3,7 @@
 #include "engine/io/archive/read_model_archive.hpp"
 #include "engine/io/matpower/read_matpower_file.hpp"
 #include "engine/io/psse/read_raw_file.hpp"
+#include "engine/io/text.hpp"
 
 namespace zelk {
 
@@ -30,13 +31,6 @@ constexpr Format formats[] = {
     {".m", read_matpower},
     {".raw", read_raw},
 };
-
-std::string lower_case(std::string text) {
-  for (char& c : text) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return text;
-}
 
 }  // namespace
 

@@ -133,7 +133,7 @@ class Parser {
   }
 
   static arma::mat range(const arma::mat& first, const arma::mat& last) {
-    if (first.n_elem != 1 || last.n_elem != 1 || !(last(0) >= first(0)) || !(last(0) - first(0) < 1e6))
+    if (first.n_elem != 1 || last.n_elem != 1 || !(last(0) >= first(0)) || !(last(0) - first(0) < 1e5))
       refuse("no range");
     return arma::regspace(first(0), last(0)).t();
   }

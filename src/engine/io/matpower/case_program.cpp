@@ -49,13 +49,19 @@ struct Elements {
   std::vector<std::variant<double*, std::int32_t*>> fields;
 };
 
-Elements find_elements(MatpowerCase& data, std::string_view table, const std::vector<arma::mat>& indices) {
+void spend(CaseProgram& program, std::size_t elements) {
+  if (elements > program.budget) throw std::length_error("the file computes too much");
+  program.budget -= elements;
+}
+
+Elements find_elements(CaseProgram& program, std::string_view table, const std::vector<arma::mat>& indices) {
   if (indices.size() != 2) throw std::invalid_argument("rows and columns are missing");
   Elements elements;
-  const bool is_read = use_table(data, table, [&]<typename Record>(std::vector<Record>& records) {
+  const bool is_read = use_table(program.data, table, [&]<typename Record>(std::vector<Record>& records) {
     constexpr std::span fields = Columns<Record>::fields;
     const arma::uvec rows = positions(indices[0], records.size());
     const arma::uvec columns = positions(indices[1], fields.size());
+    spend(program, rows.n_elem * columns.n_elem);
     elements = {.n_rows = rows.n_elem, .n_columns = columns.n_elem};
     elements.fields.reserve(rows.n_elem * columns.n_elem);
     for (const arma::uword column : columns) {
@@ -95,10 +101,11 @@ void set_values(const Elements& elements, const arma::mat& values) {
 
 }  // namespace
 
-NamedValues CaseProgram::names() const {
+NamedValues CaseProgram::names() {
   return [this](std::string_view name, const std::vector<arma::mat>& indices) {
     if (const auto variable = variables.find(name); variable != variables.end()) {
       const arma::mat& value = variable->second;
+      spend(*this, value.n_elem);
       if (indices.empty()) return value;
       if (indices.size() == 1) return arma::mat(value.elem(positions(indices[0], value.n_elem)));
       return arma::mat(value.submat(positions(indices[0], value.n_rows), positions(indices[1], value.n_cols)));
@@ -108,7 +115,7 @@ NamedValues CaseProgram::names() const {
     }
     if (name == "mpc.baseMVA") return scalar(data.base_mva);
     if (!name.starts_with("mpc.")) throw std::invalid_argument("unknown: " + clean_text(name));
-    return values_of(find_elements(data, name.substr(4), indices));
+    return values_of(find_elements(*this, name.substr(4), indices));
   };
 }
 
@@ -124,7 +131,7 @@ void CaseProgram::assign(std::string_view target, std::string_view expression) {
     }
     if (name == target || !name.starts_with("mpc.")) throw std::invalid_argument("no elements of a table");
     std::string_view indices = target.substr(target.find('('));
-    set_values(find_elements(data, name.substr(4), take_indices(indices, names())), value);
+    set_values(find_elements(*this, name.substr(4), take_indices(indices, names())), value);
     changed_tables.emplace(name.substr(4));
     data.logger.add_info("Carried out as the file says", clean_text(target));
   } catch (const std::logic_error& error) {

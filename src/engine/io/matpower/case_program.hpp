@@ -18,8 +18,11 @@ struct CaseProgram {
   std::map<std::string, arma::mat, std::less<>> variables;
   std::set<std::string, std::less<>> changed_tables;
 
+  /// How many elements the file may still read and write. A real one needs few; nonsense could go on for hours.
+  std::size_t budget = 30'000'000;
+
   /// What expressions can refer to: variables, the names of columns, the base power and the elements of tables.
-  NamedValues names() const;
+  NamedValues names();
 
   /// Carries out an assignment to a variable or to elements of a table. One that changes the case and can't be carried
   /// out is an error in the case's log.

@@ -12,7 +12,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double degree = std::numbers::pi / 180.0;
 constexpr double unlimited_rate = 10000.0;
 
 /// What every branch takes from its row, whatever it becomes.

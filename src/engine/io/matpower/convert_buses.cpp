@@ -15,7 +15,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double degree = std::numbers::pi / 180.0;
 constexpr std::int32_t isolated = 4;
 
 BusMode bus_mode(const MatpowerBus& row, Logger& logger) {

@@ -5,8 +5,12 @@
 #include "engine/core/logger.hpp"
 #include "engine/grid/multi_circuit.hpp"
 #include "engine/io/psse/case.hpp"
+#include "engine/io/units.hpp"
 
 namespace zelk {
+
+/// MVA, where a record has no rating.
+inline constexpr double unlimited_rate = 9999.0;
 
 /// Makes a grid from the records of a file, in this order: areas, zones, substations, buses, injections, branches,
 /// links. A record whose bus is missing is left out and logged; a branch or link without one ends the import.

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <format>
 #include <limits>
-#include <numbers>
 #include <tuple>
 
 #include "engine/devices/line.hpp"
@@ -14,9 +13,6 @@
 namespace zelk {
 
 namespace {
-
-constexpr double degree = std::numbers::pi / 180.0;
-constexpr double unlimited_rate = 9999.0;
 
 template <typename Record>
 std::string code_of(const Record& record) {

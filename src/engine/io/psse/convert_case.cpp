@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <format>
-#include <numbers>
 #include <stdexcept>
 
 #include "engine/core/notes.hpp"
@@ -12,8 +11,6 @@
 namespace zelk {
 
 namespace {
-
-constexpr double degree = std::numbers::pi / 180.0;
 
 enum BusCode { generator_bus = 2, swing_bus = 3, isolated_bus = 4 };
 

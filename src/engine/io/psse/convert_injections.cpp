@@ -1,6 +1,5 @@
 #include <cmath>
 #include <format>
-#include <numbers>
 #include <tuple>
 #include <unordered_set>
 
@@ -76,14 +75,13 @@ void convert_sources(RawConversion& raw) {
   }
   for (const auto& bus : raw.grid.buses) {
     if (bus->type != BusMode::Slack || with_machine.contains(bus.get())) continue;
-    raw.grid.add_external_grid(
-        std::make_shared<ExternalGrid>(ExternalGridArgs{.nt = raw.grid.nt,
-                                                        .bus = bus,
-                                                        .name = "ExternalGrid_" + bus->code,
-                                                        .code = bus->code + "_1",
-                                                        .Vm = bus->Vm0.get(0),
-                                                        .Va = bus->Va0.get(0) * 180.0 / std::numbers::pi,
-                                                        .mode = ExternalGridMode::VD}));
+    raw.grid.add_external_grid(std::make_shared<ExternalGrid>(ExternalGridArgs{.nt = raw.grid.nt,
+                                                                               .bus = bus,
+                                                                               .name = "ExternalGrid_" + bus->code,
+                                                                               .code = bus->code + "_1",
+                                                                               .Vm = bus->Vm0.get(0),
+                                                                               .Va = bus->Va0.get(0) / degree,
+                                                                               .mode = ExternalGridMode::VD}));
   }
 }
 

@@ -10,8 +10,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double unlimited_rate = 9999.0;
-
 std::string link_code(std::int32_t from, std::int32_t to) { return std::format("{}_{}_1", from, to); }
 
 /// MW from the rectifier to the inverter. The sign of the set-point only tells at which of them it holds.

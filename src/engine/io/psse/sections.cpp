@@ -97,14 +97,6 @@ std::size_t find_unquoted(std::string_view text, char wanted) {
   return text.size();
 }
 
-std::string lower_case(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return lower;
-}
-
 /// Cuts a file into its groups, line by line.
 class Splitter {
  public:
