@@ -208,7 +208,10 @@ struct NearestState {
 void log_unsolved(const IslandProblem& problem, const NearestState& nearest, double tolerance, Logger& logger) {
   const NumericalCircuit& circuit = problem.circuit;
   const auto bus = [&](arma::uword i) { return std::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
-  if (nearest.method != SolverType::NoSolver) {
+  if (nearest.error <= tolerance) {
+    logger.add_error("Not solved: the powers balance, but a control has not come to rest in the island of", bus(0), "",
+                     "", "Bus");
+  } else if (nearest.method != SolverType::NoSolver) {
     logger.add_error("Not solved: " + solver_type_to_text(nearest.method) + " came nearest, its largest mismatch at",
                      bus(nearest.worst_bus), std::format("{:.6g}", nearest.error), std::format("{:.6g}", tolerance),
                      "Bus");

@@ -145,7 +145,10 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
 
   auto [results, controls] = solve_islands(nc, options, V0, S, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
-  if (has_active_converter(nc)) mark_unsolved(results);
+  if (has_active_converter(nc)) {
+    mark_unsolved(results);
+    logger.add_error("Not solved: the power flow leaves out what converters transfer");
+  }
   compute_injection_results(nc, controls, results);
   add_link_powers(nc.hvdc_data, results);
   if (nc.branches_reduced) {

@@ -13,15 +13,15 @@
 
 namespace zelk {
 
-/// `Step` is what a study finds out about one step.
-template <typename Results, typename Matrix, typename Step, typename Column>
+/// A study that finds out all about a step at once, as a `Step`, says where the values stand there.
+template <typename Results, typename Matrix, typename Step = Results, typename Column = Matrix>
 struct Series {
   const char* name;
   const char* file;  // without its ending
   Matrix Results::* matrix;
   std::size_t CircuitSizes::* family;
-  Column Step::* of_step;
   const char* doc;
+  Column Step::* of_step = nullptr;
 };
 
 /// Calls f with every series of a class of results.
@@ -39,18 +39,19 @@ void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps)
 /// Writes the values of step `t`; a real series takes the real part of complex values.
 template <typename Results, typename Step>
 void store_step(Results& results, const Step& step, std::size_t t) {
-  for_each_series<Results>([&](const auto& series) {
-    auto& matrix = results.*series.matrix;
-    const auto& values = step.*series.of_step;
-    using Stored = typename std::remove_reference_t<decltype(matrix)>::elem_type;
-    using Given = typename std::remove_cvref_t<decltype(values)>::elem_type;
-    if (matrix.empty()) return;  // the grid has none of these devices
-    if constexpr (std::is_same_v<Stored, Given>) {
-      matrix.col(t) = values;
-    } else {
-      matrix.col(t) = arma::real(values);
-    }
-  });
+  for_each_series<Results>(
+      [&]<typename Matrix, typename Of, typename Column>(const Series<Results, Matrix, Of, Column>& series) {
+        if constexpr (std::is_same_v<Of, Step>) {
+          Matrix& matrix = results.*series.matrix;
+          const Column& values = step.*series.of_step;
+          if (matrix.empty()) return;  // the grid has none of these devices
+          if constexpr (std::is_same_v<typename Matrix::elem_type, typename Column::elem_type>) {
+            matrix.col(t) = values;
+          } else {
+            matrix.col(t) = arma::real(values);
+          }
+        }
+      });
 }
 
 }  // namespace zelk
