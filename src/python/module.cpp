@@ -33,4 +33,5 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_numerical_circuit(m);
   zelk::bind_results(m);
   zelk::bind_power_flow(m);
+  zelk::bind_clearing_model(m);
 }

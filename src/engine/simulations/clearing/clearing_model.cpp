@@ -1,0 +1,159 @@
+// A market with some of its paradoxical orders forbidden is cleared in two steps: the mixed-integer program says which
+// blocks and complex orders are accepted. With these decisions fixed a linear program is left, and the duals of its
+// balances are the prices.
+
+#include "engine/simulations/clearing/clearing_model.hpp"
+
+#include <chrono>
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+#include <utility>
+
+#include "engine/core/interrupt.hpp"
+#include "engine/lp/run_highs.hpp"
+
+namespace zelk::clearing {
+
+namespace {
+
+void require_ok(HighsStatus status, const char* what) {
+  if (status != HighsStatus::kOk) throw std::runtime_error(what);
+}
+
+/// The solver ends early once the user has stopped the study.
+void obey_interrupt(Highs& solver) {
+  solver.setCallback([](int, const std::string&, const HighsCallbackOutput*, HighsCallbackInput* answer, void*) {
+    if (answer) answer->user_interrupt = is_interrupted();
+  });
+  for (const auto type : {kCallbackSimplexInterrupt, kCallbackIpmInterrupt, kCallbackMipInterrupt}) {
+    solver.startCallback(type);
+  }
+}
+
+/// Whether the solver found an optimum, and how long it took.
+bool solve(Highs& solver, double& seconds) {
+  const auto start = std::chrono::steady_clock::now();
+  run_highs(solver);
+  seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  check_interrupt();
+  return solver.getModelStatus() == HighsModelStatus::kOptimal;
+}
+
+}  // namespace
+
+ClearingModel::ClearingModel(ClearingInput input, bool verbose, double mip_rel_gap, double time_limit_s)
+    : input_(std::move(input)) {
+  check(input_);
+  program_ = build_program(input_);
+  buildModel(verbose, mip_rel_gap, time_limit_s);
+}
+
+void ClearingModel::buildModel(bool verbose, double mip_rel_gap, double time_limit_s) {
+  solver_.setOptionValue("output_flag", verbose);
+  solver_.setOptionValue("log_to_console", verbose);
+  solver_.setOptionValue("mip_detect_symmetry", false);
+  solver_.setOptionValue("threads", 1);  // many markets are cleared side by side
+  if (mip_rel_gap >= 0.0) solver_.setOptionValue("mip_rel_gap", mip_rel_gap);
+  if (time_limit_s > 0.0) solver_.setOptionValue("time_limit", time_limit_s);
+  solver_.getOptionValue("mip_rel_gap", default_mip_rel_gap_);
+  obey_interrupt(solver_);
+  require_ok(solver_.passModel(std::exchange(program_.lp, {})), "HiGHS rejected the clearing model");
+}
+
+void ClearingModel::setMipRelGap(double gap) {
+  solver_.setOptionValue("mip_rel_gap", gap >= 0.0 ? gap : default_mip_rel_gap_);
+}
+
+ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sco_allowed,
+                                             const std::vector<std::uint8_t>& block_allowed,
+                                             const std::vector<double>* hint) {
+  if (sco_allowed.size() != input_.n_sco() || block_allowed.size() != input_.n_blocks()) {
+    throw std::invalid_argument("allowed-mask sizes do not match the input");
+  }
+  solver_.clearSolver();  // nothing of earlier candidates sways this one
+  set_integrality(HighsVarType::kInteger);
+  allow(sco_allowed, block_allowed);
+  if (hint && hint->size() == static_cast<std::size_t>(n_cols())) {
+    HighsSolution start;
+    start.col_value = *hint;
+    start.value_valid = true;
+    solver_.setSolution(start);
+  }
+
+  ClearingResult result;
+  const bool is_cleared = solve(solver_, result.t_milp_s);
+  result.status = solver_.modelStatusToString(solver_.getModelStatus());
+  if (!is_cleared) return result;
+  result.welfare = solver_.getInfo().objective_function_value;
+  last_solution_ = solver_.getSolution().col_value;
+
+  fix_integers();
+  result.optimal = solve(solver_, result.t_lp_s);
+  if (!result.optimal) {
+    result.status = "LP:" + solver_.modelStatusToString(solver_.getModelStatus());
+    return result;
+  }
+  read_prices(result);
+  check_income(input_, result);
+  return result;
+}
+
+void ClearingModel::allow(const std::vector<std::uint8_t>& sco_allowed,
+                          const std::vector<std::uint8_t>& block_allowed) {
+  // The flows stand behind all shares and decisions, and keep their bounds.
+  std::vector<double> upper(static_cast<std::size_t>(program_.first_int_col + program_.n_int_cols), 1.0);
+  const auto forbid = [&](std::int32_t column) { upper[static_cast<std::size_t>(column)] = 0.0; };
+  for (std::size_t b = 0; b < input_.n_blocks(); ++b) {
+    if (block_allowed[b]) continue;
+    forbid(program_.block_ratio_col[b]);
+    forbid(program_.block_accept_col[b]);
+  }
+  for (std::size_t k = 0; k < input_.n_sco(); ++k) {
+    if (sco_allowed[k] || input_.sco_mic[k] <= 0.0) continue;
+    forbid(program_.sco_accept_col[k]);
+    for (const std::size_t i : program_.sco_orders[k]) forbid(program_.col_of_order[i]);
+  }
+  set_bounds(0, std::vector(upper.size(), 0.0), upper);
+}
+
+void ClearingModel::fix_integers() {
+  std::vector<double> decisions;
+  for (std::int32_t j = 0; j < program_.n_int_cols; ++j) {
+    decisions.push_back(std::round(last_solution_[static_cast<std::size_t>(program_.first_int_col + j)]));
+  }
+  set_integrality(HighsVarType::kContinuous);
+  set_bounds(program_.first_int_col, decisions, decisions);
+}
+
+void ClearingModel::set_integrality(HighsVarType type) {
+  if (program_.n_int_cols == 0) return;
+  const std::vector types(static_cast<std::size_t>(program_.n_int_cols), type);
+  require_ok(solver_.changeColsIntegrality(program_.first_int_col, program_.first_int_col + program_.n_int_cols - 1,
+                                           types.data()),
+             "HiGHS refused the integrality of the accepted orders");
+}
+
+void ClearingModel::set_bounds(std::int32_t first, const std::vector<double>& lower, const std::vector<double>& upper) {
+  if (lower.empty()) return;
+  require_ok(
+      solver_.changeColsBounds(first, first + static_cast<HighsInt>(lower.size()) - 1, lower.data(), upper.data()),
+      "HiGHS refused the bounds of the accepted orders");
+}
+
+void ClearingModel::read_prices(ClearingResult& result) const {
+  const HighsSolution& solution = solver_.getSolution();
+  const auto price = [&](std::size_t balance) {
+    const std::int32_t row = program_.balance_row[balance];
+    return row < 0 ? std::numeric_limits<double>::quiet_NaN() : solution.row_dual[static_cast<std::size_t>(row)];
+  };
+  const auto value = [&](std::int32_t column) { return solution.col_value[static_cast<std::size_t>(column)]; };
+  for (std::size_t p = 0; p < input_.n_periods(); ++p) {
+    result.prices_es.push_back(price(2 * p));
+    result.prices_pt.push_back(price(2 * p + 1));
+    result.flow.push_back(value(program_.flow_col[p]));
+  }
+  for (const std::int32_t column : program_.col_of_order) result.ratio.push_back(value(column));
+}
+
+}  // namespace zelk::clearing

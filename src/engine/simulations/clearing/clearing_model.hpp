@@ -1,0 +1,53 @@
+#pragma once
+
+#include <Highs.h>
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/simulations/clearing/clearing_input.hpp"
+#include "engine/simulations/clearing/clearing_program.hpp"
+#include "engine/simulations/clearing/clearing_result.hpp"
+
+namespace zelk::clearing {
+
+/// Clears one market again and again, each time with other paradoxical orders allowed. One thread uses it at a time.
+class ClearingModel {
+ public:
+  /// Throws as `check` does, and when the solver refuses the market. A negative gap leaves the solver's own; without a
+  /// positive time limit there is none.
+  explicit ClearingModel(ClearingInput input, bool verbose = false, double mip_rel_gap = -1.0,
+                         double time_limit_s = -1.0);
+  ClearingModel(const ClearingModel&) = delete;
+  ClearingModel& operator=(const ClearingModel&) = delete;
+
+  /// Clears the market with the complex orders and blocks whose entry is not 0. Complex orders without an income
+  /// condition are always allowed. `hint`, the columns of another solution, is where the solver starts.
+  ClearingResult solveCandidate(const std::vector<std::uint8_t>& sco_allowed,
+                                const std::vector<std::uint8_t>& block_allowed,
+                                const std::vector<double>* hint = nullptr);
+
+  /// A negative gap brings back the one that the model began with.
+  void setMipRelGap(double gap);
+
+  std::int32_t n_cols() const { return program_.n_cols; }
+  /// The columns of the last solution; empty before the first.
+  const std::vector<double>& last_solution() const { return last_solution_; }
+
+ private:
+  void buildModel(bool verbose, double mip_rel_gap, double time_limit_s);
+  void allow(const std::vector<std::uint8_t>& sco_allowed, const std::vector<std::uint8_t>& block_allowed);
+  void fix_integers();
+  void set_integrality(HighsVarType type);
+  /// Of the columns from `first` on.
+  void set_bounds(std::int32_t first, const std::vector<double>& lower, const std::vector<double>& upper);
+  void read_prices(ClearingResult& result) const;
+
+  ClearingInput input_;
+  ClearingProgram program_;
+  Highs solver_;
+  std::vector<double> last_solution_;
+  double default_mip_rel_gap_ = -1.0;
+};
+
+}  // namespace zelk::clearing
