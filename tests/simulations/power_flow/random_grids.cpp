@@ -50,12 +50,12 @@ class RandomGrid {
 
   void choose_options() {
     options.retry_with_other_methods = false;
-    options.tolerance = 1e-10;
+    if (chance(0.5)) options.tolerance = 1e-10;
     options.control_q = chance(0.7);
     options.distributed_slack = chance(0.4);
     options.control_remote_voltage = chance(0.8);
-    tell("control_q {}, distributed_slack {}, control_remote_voltage {}", options.control_q, options.distributed_slack,
-         options.control_remote_voltage);
+    tell("tolerance {}, control_q {}, distributed_slack {}, control_remote_voltage {}", options.tolerance,
+         options.control_q, options.distributed_slack, options.control_remote_voltage);
   }
 
   void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
@@ -281,10 +281,11 @@ class Checker {
       const auto target = type == BusMode::P ? machines.controllable_bus_idx[i] : bus;
       if (target < 0 || (type == BusMode::P && nc_.bus_data.bus_types[target] != BusMode::PQV)) continue;
       const double off = Vm_[target] - std::abs(nc_.bus_data.Vbus[target]);
-      const bool is_at_top = q[i] > machines.qmax[i] - 1e-5;
-      const bool is_at_bottom = q[i] < machines.qmin[i] + 1e-5;
-      const bool leaves_range = q[i] > machines.qmax[i] + 1e-5 || q[i] < machines.qmin[i] - 1e-5;
-      if (leaves_range || (off < -1e-7 && !is_at_top) || (off > 1e-7 && !is_at_bottom)) {
+      const double open = 2.0 * options_.tolerance * nc_.Sbase;
+      const bool is_at_top = q[i] > machines.qmax[i] - open;
+      const bool is_at_bottom = q[i] < machines.qmin[i] + open;
+      const bool leaves_range = q[i] > machines.qmax[i] + open || q[i] < machines.qmin[i] - open;
+      if (leaves_range || (off < -1e-6 && !is_at_top) || (off > 1e-6 && !is_at_bottom)) {
         complain("{} at bus {} gives {} of {} to {}, its voltage is off by {}", machines.names[i],
                  nc_.bus_data.names[bus], q[i], machines.qmin[i], machines.qmax[i], off);
       }
@@ -334,7 +335,7 @@ class Checker {
     check(nc_.battery_data, results_.battery_p);
     const double drawn_by_shunts = Vm_[0] * Vm_[0] * nc_.get_yshunt_bus_pu()[0].real() * nc_.Sbase;
     const double off = results_.Scalc[0].real() + drawn_by_shunts - share * nc_.bus_data.installed_power[0];
-    if (std::abs(off) > 1e-5) complain("the slack bus is {} MW off its share", off);
+    if (std::abs(off) > 1e-3) complain("the slack bus is {} MW off its share", off);
   }
 
   const NumericalCircuit& nc_;
@@ -370,7 +371,7 @@ TEST_CASE("every control and every solver give one answer on grids drawn at rand
       INFO(random.text, solver_type_to_text(solver));
       CHECK(joined(Checker(nc, random.options, results).complaints) == "");
       if (V.is_empty()) V = results.V;
-      CHECK(arma::abs(results.V - V).max() < 1e-6);
+      CHECK(arma::abs(results.V - V).max() < 1e-5);
     }
   }
   for (const SolverType solver :

@@ -14,7 +14,4 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
                                                     const PowerFlowOptions& options, const arma::cx_vec& V0,
                                                     Logger& logger);
 
-/// Results of the island's size, nothing solved.
-NumericPowerFlowResults empty_results(const NumericalCircuit& circuit);
-
 }  // namespace zelk

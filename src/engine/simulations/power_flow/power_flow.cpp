@@ -7,6 +7,7 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/hvdc_links.hpp"
 #include "engine/simulations/power_flow/injection_results.hpp"
+#include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/limited_features_power_flow.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
 

@@ -14,7 +14,7 @@ SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSet
   constexpr double smallest_mu = 1e-6;
   SolverLoop loop(formulation, settings, logger, "Newton-Raphson");
   SparseLu<double> lu;
-  return loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
+  const SolverOutcome outcome = loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
     if (!lu.factorise(J)) return loop.give_up("Jacobian is singular");
     const arma::vec dx = lu.solve(-at.fx);
     if (!dx.is_finite()) return loop.give_up("update is not finite");
@@ -26,6 +26,9 @@ SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSet
     }
     return trial;
   });
+  // The last factors give one more step almost for nothing, which leaves far less open than the tolerance.
+  if (outcome.iterations == 0 || !outcome.converged || outcome.error <= balanced) return outcome;
+  return loop.improve(outcome, [&](const Point& at) { return at.x - lu.solve(at.fx); });
 }
 
 }  // namespace zelk

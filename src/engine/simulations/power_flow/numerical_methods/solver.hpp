@@ -12,6 +12,9 @@ struct SolverSettings {
   int verbose = 0;            // from 2 on the solver prints its state
 };
 
+/// Mismatch, per unit, that no output of a device shows any more.
+inline constexpr double balanced = 5e-9;
+
 /// How a solver has ended.
 struct SolverOutcome {
   double error = 0.0;  // largest mismatch, per unit

@@ -1,0 +1,199 @@
+#include "engine/simulations/power_flow/island_power_flow.hpp"
+
+#include <limits>
+
+#include "engine/simulations/power_flow/controls/outer_controls.hpp"
+#include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
+#include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "engine/simulations/power_flow/results_completion.hpp"
+
+namespace zelk {
+
+NumericPowerFlowResults empty_results(const NumericalCircuit& circuit) {
+  NumericPowerFlowResults results(circuit.bus_data.nbus, circuit.passive_branch_data.nelm, circuit.hvdc_data.nelm,
+                                  circuit.vsc_data.nelm);
+  results.tap_module.ones();
+  return results;
+}
+
+NumericPowerFlowResults IslandPowerFlow::attempt(SolverType method, const arma::cx_vec& V) {
+  const auto start = std::chrono::steady_clock::now();
+  NumericPowerFlowResults results = solve(method, V);
+  results.method = method;
+  results.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return results;
+}
+
+std::optional<arma::cx_vec> IslandPowerFlow::linear_start() const {
+  return solve_dc_power_flow(problem_, V0_).transform([](const DcSolution& dc) { return dc.V; });
+}
+
+// A solver that gives up by an exception has found nothing; the others still get their turn.
+NumericPowerFlowResults IslandPowerFlow::solve(SolverType method, const arma::cx_vec& V) {
+  try {
+    switch (method) {
+      case SolverType::NR:
+      case SolverType::LM:
+      case SolverType::PowellDogLeg:
+      case SolverType::GAUSS:
+      case SolverType::FASTDECOUPLED:
+        return iterate(method, with_set_points(V));
+      case SolverType::DC:
+        return solve_dc();
+      case SolverType::LACPF:
+        return solve_linear_ac();
+      default:
+        logger_.add_error("Solver not supported in power flow mode", solver_type_to_text(method));
+    }
+  } catch (const std::runtime_error& failure) {
+    logger_.add_error(failure.what(), solver_type_to_text(method));
+  }
+  return unsolved();
+}
+
+NumericPowerFlowResults IslandPowerFlow::unsolved() const {
+  NumericPowerFlowResults results = empty_results(problem_.circuit);
+  results.norm_f = std::numeric_limits<double>::infinity();
+  return results;
+}
+
+arma::cx_vec IslandPowerFlow::with_set_points(arma::cx_vec V) const {
+  const SimulationIndices& buses = problem_.indices;
+  V.elem(buses.vd) = V0_.elem(buses.vd);
+  for (const arma::uvec* held : {&buses.pv, &buses.pqv}) {
+    for (const auto bus : *held) V[bus] = std::polar(std::abs(V0_[bus]), std::arg(V[bus]));
+  }
+  return V;
+}
+
+namespace {
+
+/// Runs one of the iterative solvers on a problem that changes between its runs.
+class IterativeSolver {
+ public:
+  IterativeSolver(SolverType method, const IslandProblem& problem, const PowerFlowOptions& options, Logger& logger)
+      : method_(method),
+        problem_(problem),
+        settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose},
+        logger_(logger) {}
+
+  /// Starts from V and leaves the last point there.
+  SolverOutcome run(arma::cx_vec& V, double tolerance) {
+    settings_.tolerance = tolerance;
+    if (method_ == SolverType::GAUSS) return solve_gauss_seidel(problem_, V, settings_, logger_);
+    if (method_ == SolverType::FASTDECOUPLED) return solve_fast_decoupled(problem_, V, settings_, logger_);
+    return run(method_, V, settings_, logger_);
+  }
+
+  /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there one step of
+  /// Newton's method leaves so little open that the outputs of all devices balance, and are those of all solvers.
+  void refine(arma::cx_vec& V, SolverOutcome& outcome) {
+    if (!outcome.converged || outcome.error <= balanced) return;
+    Logger silent;
+    arma::cx_vec refined = V;
+    const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 1}, silent).error;
+    if (!(error < outcome.error)) return;
+    V = std::move(refined);
+    outcome.error = error;
+  }
+
+ private:
+  SolverOutcome run(SolverType method, arma::cx_vec& V, const SolverSettings& settings, Logger& logger) {
+    if (formulation_) {
+      formulation_->restart(V);
+    } else {
+      formulation_.emplace(problem_, V);
+    }
+    const auto solver = method == SolverType::LM             ? levenberg_marquardt
+                        : method == SolverType::PowellDogLeg ? powell_dog_leg
+                                                             : newton_raphson;
+    const SolverOutcome outcome = solver(*formulation_, settings, logger);
+    V = formulation_->V();
+    return outcome;
+  }
+
+  SolverType method_;
+  const IslandProblem& problem_;
+  SolverSettings settings_;
+  Logger& logger_;
+  std::optional<PfBasicFormulation> formulation_;
+};
+
+}  // namespace
+
+NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec V) {
+  IslandProblem problem = problem_;
+  OuterControls controls(problem, V, links_, options_);
+  IterativeSolver solver(method, problem, options_, logger_);
+  SolverOutcome outcome =
+      solve_with_controls(problem, V, controls, options_, logger_,
+                          [&](arma::cx_vec& state, double tolerance) { return solver.run(state, tolerance); });
+  solver.refine(V, outcome);
+
+  NumericPowerFlowResults results = empty_results(problem.circuit);
+  if (method != SolverType::GAUSS && method != SolverType::FASTDECOUPLED) {
+    results.tap_module = problem.circuit.active_branch_data.tap_module;
+    results.tap_angle = problem.circuit.active_branch_data.tap_angle;
+  }
+  finish_power_flow_results(results, problem.circuit, problem.admittances, V);
+  results.norm_f = outcome.error;
+  if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
+  results.converged = outcome.converged;
+  results.iterations = outcome.iterations;
+  results.switched_shunts = controls.stepped_shunts().switched();
+  results.slack_per_installed_power = controls.slack_per_installed_power();
+  return results;
+}
+
+/// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
+template <typename Run>
+double IslandPowerFlow::share_slack(IslandProblem& problem, Run&& run) const {
+  constexpr int most_rounds = 20;
+  std::optional<SolvedState> state = run();
+  if (!options_.distributed_slack) return 0.0;
+  SharedSlack slack(problem, links_.P);
+  if (slack.is_empty()) return 0.0;
+  for (int round = 0; state && slack.act(problem, *state) && round < most_rounds; ++round) state = run();
+  return slack.per_installed_power();
+}
+
+NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
+  IslandProblem problem = problem_;
+  std::optional<DcSolution> solution;
+  NumericPowerFlowResults results = empty_results(problem.circuit);
+  results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
+    solution = solve_dc_power_flow(problem, V0_, options_.verbose);
+    if (!solution) return std::nullopt;
+    finish_dc_results(results, problem.circuit, problem.admittances, solution->V, solution->Pf);
+    const arma::vec Vm = arma::abs(solution->V);
+    const arma::cx_vec shunts = arma::conj(problem.admittances.Yshunt_bus) % arma::square(Vm);
+    return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
+  });
+  return finish_linear(std::move(results), problem, solution.has_value());
+}
+
+NumericPowerFlowResults IslandPowerFlow::solve_linear_ac() const {
+  IslandProblem problem = problem_;
+  std::optional<arma::cx_vec> V;
+  NumericPowerFlowResults results = empty_results(problem.circuit);
+  results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
+    V = solve_lacpf(problem, V0_, options_.verbose);
+    return V.transform([&](const arma::cx_vec& state) { return solved_state(problem, state, 0.0); });
+  });
+  if (V) finish_power_flow_results(results, problem.circuit, problem.admittances, *V);
+  return finish_linear(std::move(results), problem, V.has_value());
+}
+
+NumericPowerFlowResults IslandPowerFlow::finish_linear(NumericPowerFlowResults results, const IslandProblem& problem,
+                                                       bool is_solved) const {
+  if (!is_solved) results.V = V0_;
+  results.converged = is_solved;
+  const auto [error, worst_bus] = ac_mismatch(problem, results.V);
+  results.norm_f = error;
+  results.worst_bus = worst_bus;
+  results.iterations = 1;
+  return results;
+}
+
+}  // namespace zelk
