@@ -114,6 +114,17 @@ TEST_CASE("a model without a solution says why") {
   CHECK(LpModel().solve().status_name == "Model empty");
 }
 
+TEST_CASE("a model with integers too is either unbounded or infeasible") {
+  LpModel model;
+  const LpVarPtr a = model.add_int("a", -2.0, 4.0);
+  const LpVarPtr b = model.add_int("b", -3.0);
+  model.add_cst(4.0 * a + 3.0 * b >= 3.0);
+  model.maximize(b - 2.0 * a);
+  CHECK(model.solve().status == LpStatus::UNBOUNDED);
+  model.add_cst(2.0 * a == 1.0);
+  CHECK(model.solve().status == LpStatus::INFEASIBLE);
+}
+
 TEST_CASE("random models are answered with an optimum and its prices") {
   std::mt19937 random(16);
   const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
@@ -152,6 +163,7 @@ TEST_CASE("what can be written and not solved ends in a status") {
     model.maximize(x + n);
     model.add_cst(x + 2.0 * n <= 8.0);
     add(model, x);
+    const Captured output(std::cout);  // HiGHS's bridge names rows with enormous coefficients
     return model.solve().status;
   };
   using Model = LpModel&;

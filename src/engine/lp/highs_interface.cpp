@@ -230,6 +230,27 @@ void add_prices(LpResult& result, Highs& highs) {
   }
 }
 
+/// HiGHS may leave open whether a model with integers is unbounded or infeasible. Without costs it is one or neither.
+HighsModelStatus settled_status(Highs& highs) {
+  const HighsModelStatus status = highs.getModelStatus();
+  if (status != HighsModelStatus::kUnboundedOrInfeasible) return status;
+  const std::vector<double> no_costs(highs.getLp().num_col_);
+  highs.changeColsCost(0, highs.getLp().num_col_ - 1, no_costs.data());
+  run_highs(highs);
+  if (highs.getModelStatus() == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
+  return highs.getModelStatus() == HighsModelStatus::kInfeasible ? HighsModelStatus::kInfeasible : status;
+}
+
+void set_solution(LpResult& result, const LpModel& model, Highs& highs) {
+  result.acceptable = true;
+  result.optimal = true;
+  set_values(result, highs);
+  if (highs.getLp().isMip()) add_prices(result, highs);
+  for (const LpCstPtr& row : model.constraints()) {
+    if (!binds(*row)) result.row_primal[row->idx] = result.getExpValue(row->expr) - row->expr.offset;
+  }
+}
+
 }  // namespace
 
 LpResult HighsInterface(const LpModel& model, bool verbose, int threads) {
@@ -247,38 +268,22 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads) {
   say("creating model...");
   LpResult result(model.vars().size(), model.constraints().size());
   HighsLp lp = highs_model(model);
-  const bool has_integers = !lp.integrality_.empty();
 
   say("loading model...");
-  if (has_infinite_cost(lp) || highs.passModel(std::move(lp)) == HighsStatus::kError) {
-    say("status: Model error...");
-    result.status = LpStatus::MODEL_ERROR;
-    result.status_name = status_text(HighsModelStatus::kModelError);
-    return result;
-  }
-
+  const bool is_loaded = !has_infinite_cost(lp) && highs.passModel(std::move(lp)) != HighsStatus::kError;
   say("Solving...");
-  const HighsStatus run_status = run_highs(highs);
+  const HighsStatus run_status = is_loaded ? run_highs(highs) : HighsStatus::kOk;
   say("Collecting results...");
-  if (run_status != HighsStatus::kOk) {
+  if (run_status == HighsStatus::kOk) {
+    say("status: ok...");
+    const HighsModelStatus status = is_loaded ? settled_status(highs) : HighsModelStatus::kModelError;
+    result.status = lp_status(status);
+    result.status_name = status_text(status);
+    say(message(result));
+    if (result.status == LpStatus::OPTIMAL) set_solution(result, model, highs);
+  } else {
     say("Highs failed :(");
     result.status_name = "not ok";
-    say("Done!");
-    return result;
-  }
-  say("status: ok...");
-  const HighsModelStatus status = highs.getModelStatus();
-  result.status = lp_status(status);
-  result.status_name = status_text(status);
-  say(message(result));
-  if (result.status == LpStatus::OPTIMAL) {
-    result.acceptable = true;
-    result.optimal = true;
-    set_values(result, highs);
-    if (has_integers) add_prices(result, highs);
-    for (const LpCstPtr& row : model.constraints()) {
-      if (!binds(*row)) result.row_primal[row->idx] = result.getExpValue(row->expr) - row->expr.offset;
-    }
   }
   say("Done!");
   return result;

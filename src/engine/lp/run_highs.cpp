@@ -56,6 +56,7 @@ HighsStatus run_without_presolve(Highs& highs) {
   // HiGHS aborts on integers when no row has a term. Nothing ties the columns to one another then, and the best corner
   // of their rounded bounds is integer by itself.
   if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
+  highs.setOptionValue("mip_heuristic_run_feasibility_jump", false);  // which may read beyond its arrays
   const HighsStatus status = highs.run();
   highs.passOptions(before);
   check_interrupt();
