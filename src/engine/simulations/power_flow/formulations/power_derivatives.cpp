@@ -43,41 +43,32 @@ class Entries {
   std::vector<Value> values_;
 };
 
-/// One end of a branch as the power there sees it: its own term, the one that both ends make, and how the tap angle
-/// turns the latter.
-struct End {
-  arma::uword here;
-  arma::uword there;
-  Complex own;
-  Complex mutual;
-  Complex own_by_m;  // times m
-  Complex mutual_by_tau;
-};
-
-End end_of(const BranchPowerState& s, std::size_t k, BranchEnd end) {
-  const arma::uword f = s.F(k);
-  const arma::uword t = s.T(k);
-  const Complex Vf = s.V(f);
-  const Complex Vt = s.V(t);
-  if (end == BranchEnd::from) {
-    const Complex a = std::norm(Vf) * std::conj(s.yff(k));
-    const Complex b = Vf * std::conj(Vt) * std::conj(s.yft(k));
-    return {f, t, a, b, -2.0 * a, -j * b};
-  }
-  const Complex e = Vt * std::conj(Vf) * std::conj(s.ytf(k));
-  return {t, f, std::norm(Vt) * std::conj(s.ytt(k)), e, 0.0, j * e};
-}
-
-Complex tap_derivative(const BranchPowerState& s, std::size_t k, BranchEnd end, BranchVariable variable) {
-  const End p = end_of(s, k, end);
-  return variable == BranchVariable::tap_module ? (p.own_by_m - p.mutual) / s.tap_module(k) : p.mutual_by_tau;
-}
-
 bool is_voltage(BranchVariable variable) {
   return variable == BranchVariable::angle || variable == BranchVariable::magnitude;
 }
 
+Complex by_tap(const BranchEndPower& power, BranchVariable variable) {
+  return variable == BranchVariable::tap_module ? power.by_tap_module : power.by_tap_angle;
+}
+
 }  // namespace
+
+BranchEndPower branch_end_power(const BranchPowerState& s, std::size_t k, BranchEnd end) {
+  const bool is_from = end == BranchEnd::from;
+  const arma::uword here = is_from ? s.F(k) : s.T(k);
+  const arma::uword there = is_from ? s.T(k) : s.F(k);
+  const Complex V = s.V(here);
+  const Complex own = std::norm(V) * std::conj(is_from ? s.yff(k) : s.ytt(k));
+  const Complex mutual = V * std::conj(s.V(there)) * std::conj(is_from ? s.yft(k) : s.ytf(k));
+  return {.here = here,
+          .there = there,
+          .S = own + mutual,
+          .by_angle_here = j * mutual,
+          .by_magnitude_here = (2.0 * own + mutual) / std::abs(V),
+          .by_magnitude_there = mutual / std::abs(s.V(there)),
+          .by_tap_module = -(is_from ? 2.0 * own + mutual : mutual) / s.tap_module(k),
+          .by_tap_angle = is_from ? -j * mutual : j * mutual};
+}
 
 // dS/dVm = diag(V) conj(Ybus diag(V/Vm)) + conj(diag(Ibus)) diag(V/Vm)
 // dS/dVa = j diag(V) conj(diag(Ibus) - Ybus diag(V))
@@ -110,17 +101,15 @@ arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& s, BranchEnd en
   for (std::size_t i = 0; i < rows.n_elem; ++i) {
     const auto row = static_cast<std::int64_t>(i);
     const auto k = rows[i];
+    const BranchEndPower power = branch_end_power(s, k, end);
     if (!is_voltage(variable)) {
-      entries.add(row, column.at(k), tap_derivative(s, k, end, variable));
-      continue;
-    }
-    const End p = end_of(s, k, end);
-    if (variable == BranchVariable::angle) {
-      entries.add(row, column.at(p.here), j * p.mutual);
-      entries.add(row, column.at(p.there), -j * p.mutual);
+      entries.add(row, column.at(k), by_tap(power, variable));
+    } else if (variable == BranchVariable::angle) {
+      entries.add(row, column.at(power.here), power.by_angle_here);
+      entries.add(row, column.at(power.there), -power.by_angle_here);
     } else {
-      entries.add(row, column.at(p.here), (2.0 * p.own + p.mutual) / std::abs(s.V(p.here)));
-      entries.add(row, column.at(p.there), p.mutual / std::abs(s.V(p.there)));
+      entries.add(row, column.at(power.here), power.by_magnitude_here);
+      entries.add(row, column.at(power.there), power.by_magnitude_there);
     }
   }
   return entries.matrix(rows.n_elem, columns.n_elem);
@@ -133,8 +122,8 @@ arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& s, BranchVaria
   for (std::size_t i = 0; i < branches.n_elem; ++i) {
     const auto k = branches[i];
     const auto column = static_cast<std::int64_t>(i);
-    entries.add(row.at(s.F(k)), column, tap_derivative(s, k, BranchEnd::from, variable));
-    entries.add(row.at(s.T(k)), column, tap_derivative(s, k, BranchEnd::to, variable));
+    entries.add(row.at(s.F(k)), column, by_tap(branch_end_power(s, k, BranchEnd::from), variable));
+    entries.add(row.at(s.T(k)), column, by_tap(branch_end_power(s, k, BranchEnd::to), variable));
   }
   return entries.matrix(buses.n_elem, branches.n_elem);
 }

@@ -44,6 +44,19 @@ enum class BranchVariable { angle, magnitude, tap_module, tap_angle };
 
 enum class BranchEnd { from, to };
 
+/// The power into one end of a branch with its first derivatives.
+struct BranchEndPower {
+  arma::uword here;
+  arma::uword there;
+  std::complex<double> S;
+  std::complex<double> by_angle_here;  // the other angle has the opposite effect
+  std::complex<double> by_magnitude_here;
+  std::complex<double> by_magnitude_there;
+  std::complex<double> by_tap_module;
+  std::complex<double> by_tap_angle;
+};
+BranchEndPower branch_end_power(const BranchPowerState& state, std::size_t k, BranchEnd end);
+
 /// d S / d variable of the power into the branches `rows` at one of their ends. The columns are buses for a voltage and
 /// branches for a tap, each at its place in `columns`; `n` is the number of all buses or branches.
 arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& state, BranchEnd end, BranchVariable variable,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 
 namespace zelk {
 
@@ -17,6 +18,7 @@ struct IslandProblem {
   arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
   arma::cx_vec I;
   arma::cx_vec Y;
+  AcDcDevices devices{};  // with what these feed in, S balances at their present state
 };
 
 /// What the HVDC lines do at each bus of an island, per unit. `S` of the problem holds their active power.

@@ -1,0 +1,289 @@
+#include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <unordered_map>
+
+#include "engine/core/logger.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr double degrees = 180.0 / std::numbers::pi;
+
+bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
+
+/// One of the two controls of a converter, with its powers in MW and MVAr.
+struct ConverterWish {
+  ConverterControlType type;
+  double val;
+  double val_min;
+  double val_max;
+  double val_droop;
+  double droop_val;
+  double droop_val_min;
+  double droop_val_max;
+  arma::sword bus;  // -1: its own
+};
+
+std::array<ConverterWish, 2> wishes_of(const VscData& d, std::size_t k) {
+  return {{{d.control1[k], d.control1_val[k], d.control1_val_min[k], d.control1_val_max[k], d.control1_val_droop[k],
+            d.control1_droop_val[k], d.control1_droop_val_min[k], d.control1_droop_val_max[k], d.control1_bus_idx[k]},
+           {d.control2[k], d.control2_val[k], d.control2_val_min[k], d.control2_val_max[k], d.control2_val_droop[k],
+            d.control2_droop_val[k], d.control2_droop_val_min[k], d.control2_droop_val_max[k], d.control2_bus_idx[k]}}};
+}
+
+bool is_reactive(ConverterControlType type) {
+  using enum ConverterControlType;
+  return type == Vm_ac || type == Q_ac || type == Q_droop;
+}
+
+bool is_supported(ConverterControlType type) {
+  using enum ConverterControlType;
+  return std::ranges::contains(std::array{Vm_dc, Vm_ac, Va_ac, Q_ac, P_dc, P_ac, P_dc_droop, Q_droop, Imax}, type);
+}
+
+/// The control that gives way first where a converter reaches its rating; -1 when it needs both.
+int yielding_control(const std::array<ConverterWish, 2>& wishes) {
+  using enum ConverterControlType;
+  for (const ConverterControlType type : {Vm_ac, P_dc, P_dc_droop, P_ac, Q_ac, Q_droop}) {
+    for (int i = 0; i < 2; ++i) {
+      if (wishes[i].type == type) return i;
+    }
+  }
+  return -1;
+}
+
+class DeviceFinder {
+ public:
+  DeviceFinder(const NumericalCircuit& island, const arma::uvec& grid_positions, const arma::cx_vec& V0,
+               const PowerFlowOptions& options, Logger& logger)
+      : island_(island), V0_(V0), options_(options), logger_(logger) {
+    for (std::size_t i = 0; i < grid_positions.n_elem; ++i) position_of_[grid_positions[i]] = i;
+  }
+
+  std::optional<AcDcDevices> find() {
+    for (std::size_t k = 0; k < island_.vsc_data.nelm; ++k) add_converter(k);
+    for (std::size_t k = 0; k < island_.hvdc_data.nelm; ++k) {
+      if (follows_angles(island_.hvdc_data, k)) add_link(k);
+    }
+    for (std::size_t k = 0; k < island_.active_branch_data.nelm; ++k) add_tap_changer(k);
+    if (is_open_) return std::nullopt;
+    found_.u = u_;
+    found_.injected.zeros(island_.bus_data.nbus);
+    return std::move(found_);
+  }
+
+ private:
+  std::size_t add_variable(double start) {
+    u_.push_back(start);
+    return u_.size() - 1;
+  }
+
+  static Equation hold(Measure measure, std::size_t of, double value) { return {{{measure, of}}, value}; }
+  static Equation hold(std::size_t variable, double value) { return hold(Measure::Variable, variable, value); }
+  static Equation at_least(std::size_t variable, double value) {
+    return {{{Measure::Variable, variable, -1.0}}, -value};
+  }
+
+  // Converters
+
+  void add_converter(std::size_t k) {
+    const VscData& data = island_.vsc_data;
+    const auto wishes = wishes_of(data, k);
+    const std::string name = data.names[k];
+    const auto refuse = [&](const std::string& why) {
+      logger_.add_error(why, name, converter_control_type_to_text(wishes[0].type),
+                        converter_control_type_to_text(wishes[1].type), "VSC");
+      is_open_ = true;
+    };
+    if (!is_supported(wishes[0].type) || !is_supported(wishes[1].type)) return refuse("Unsupported VSC control pair");
+    if (wishes[0].type == wishes[1].type) return refuse("VSC control1 and control2 are the same");
+
+    const bool has_negative_pole = data.F_dcn[k] >= 0;
+    AcDcConverter c{.element = k,
+                    .F = static_cast<arma::uword>(data.F[k]),
+                    .T = static_cast<arma::uword>(data.T[k]),
+                    .F_dcn = has_negative_pole ? static_cast<arma::uword>(data.F_dcn[k]) : 0,
+                    .has_negative_pole = has_negative_pole,
+                    .alpha1 = data.alpha1[k],
+                    .alpha2 = data.alpha2[k],
+                    .alpha3 = data.alpha3[k],
+                    .rating = data.rates[k] / island_.Sbase,
+                    .P_dc = add_variable(0.0),
+                    .P_ac = add_variable(0.0),
+                    .Q_ac = add_variable(0.0),
+                    .P_dcn = has_negative_pole ? add_variable(0.0) : 0};
+    std::array<DeviceControl, 2> controls{control_of(c, wishes[0]), control_of(c, wishes[1])};
+    if (options_.limit_i_vsc) limit_current(c, wishes, controls);
+    for (DeviceControl& control : controls) {
+      control.device = name;
+      control.device_class = "VSC";
+      found_.controls.push_back(std::move(control));
+    }
+    found_.converters.push_back(c);
+  }
+
+  DeviceControl control_of(const AcDcConverter& c, const ConverterWish& wish) {
+    const double Sbase = island_.Sbase;
+    const auto bus = [&](arma::uword own) { return wish.bus >= 0 ? static_cast<arma::uword>(wish.bus) : own; };
+    const double value = wish.val / Sbase;
+    switch (wish.type) {
+      case ConverterControlType::Vm_dc:
+        return hold_voltage(bus(c.F), wish.val, c.P_dc);
+      case ConverterControlType::Vm_ac:
+        return hold_voltage(bus(c.T), wish.val, c.Q_ac);
+      case ConverterControlType::Va_ac:
+        return {hold(Measure::Va, bus(c.T), wish.val / degrees), hold(c.P_ac, 0.0)};
+      case ConverterControlType::P_dc:
+        u_[c.P_dc] = value;
+        u_[c.P_ac] = -value;
+        return {hold(c.P_dc, value)};
+      case ConverterControlType::P_ac:
+        u_[c.P_ac] = value;
+        u_[c.P_dc] = -value;
+        return {hold(c.P_ac, value)};
+      case ConverterControlType::Q_ac: {
+        const double susceptance = island_.vsc_data.ysvs[c.element] / Sbase;
+        if (susceptance != 0.0) {
+          return {{{{Measure::Variable, c.Q_ac}, {Measure::Vm2, c.T, -susceptance}}}};
+        }
+        u_[c.Q_ac] = value;
+        return {hold(c.Q_ac, value)};
+      }
+      case ConverterControlType::P_dc_droop:
+        return droop(c, wish, c.P_dc, c.F);
+      case ConverterControlType::Q_droop:
+        return droop(c, wish, c.Q_ac, c.T);
+      default:
+        // At its rating it feeds reactive power into the grid, which is what one wants of it there.
+        u_[c.Q_ac] = -c.rating;
+        return {hold(Measure::Current, found_.converters.size(), c.rating)};
+    }
+  }
+
+  /// Of several devices at one voltage the first holds it, and the others do as much as it does.
+  DeviceControl hold_voltage(arma::uword bus, double set_point, std::size_t power) {
+    const double Vm = is_voltage(set_point) ? set_point : std::abs(V0_(bus));
+    const auto [holder, is_first] = power_at_voltage_.try_emplace(bus, power);
+    return {hold(Measure::Vm, bus, Vm),
+            is_first ? hold(power, 0.0)
+                     : Equation{{{Measure::Variable, power}, {Measure::Variable, holder->second, -1.0}}}};
+  }
+
+  // power = val + slope (Vm - droop_val) while the voltage is inside the band of the droop and the power in its range
+  DeviceControl droop(const AcDcConverter& c, const ConverterWish& wish, std::size_t power, arma::uword bus) {
+    const double Sbase = island_.Sbase;
+    const double slope = 100.0 * c.rating / wish.val_droop;
+    const double at_zero = wish.val - slope * wish.droop_val;
+    const double least = wish.val_min / Sbase;
+    const double most = std::max(least, wish.val_max / Sbase);
+    const auto power_at = [&](double Vm) { return std::clamp(at_zero + slope * Vm, least, most); };
+    u_[power] = power_at(std::abs(V0_(bus)));
+    return {.wanted = {{{Measure::Variable, power}, {Measure::Vm, bus, -slope}}, at_zero},
+            .limits = {hold(power, power_at(wish.droop_val_max)), at_least(power, power_at(wish.droop_val_min))}};
+  }
+
+  /// One control gives way to the rating. The power that the other one holds does not leave it either.
+  void limit_current(const AcDcConverter& c, const std::array<ConverterWish, 2>& wishes,
+                     std::array<DeviceControl, 2>& controls) const {
+    using enum ConverterControlType;
+    const int yielding = yielding_control(wishes);
+    if (yielding < 0 || wishes[0].type == Imax || wishes[1].type == Imax) return;
+    const bool gives_up_Q = is_reactive(wishes[yielding].type);
+    const Measure beyond = gives_up_Q ? Measure::QBeyondRating : Measure::PBeyondRating;
+    controls[yielding].limits.push_back(hold(beyond, found_.converters.size(), 0.0));
+
+    const ConverterControlType other = wishes[1 - yielding].type;
+    if (other == Vm_dc || other == Va_ac || is_reactive(other) == gives_up_Q) return;
+    const std::size_t power = gives_up_Q ? c.P_ac : c.Q_ac;
+    const double most = c.rating * std::sqrt(1.0 - least_room * least_room);
+    for (const double sign : {1.0, -1.0}) {
+      controls[1 - yielding].limits.push_back({{{Measure::Variable, power, sign}, {Measure::Vm, c.T, -most}}});
+    }
+  }
+
+  // HVDC lines
+
+  void add_link(std::size_t k) {
+    const HvdcData& data = island_.hvdc_data;
+    const double Sbase = island_.Sbase;
+    const auto F = static_cast<arma::uword>(data.F[k]);
+    const auto T = static_cast<arma::uword>(data.T[k]);
+    const auto loss = [&](double V) { return data.r[k] * Sbase / (V * V); };
+    const std::size_t P = add_variable(data.Pset[k] / Sbase);
+    found_.links.push_back({k, F, T, P, loss(data.Vnf[k] * data.Vset_f[k]), loss(data.Vnt[k] * data.Vset_t[k])});
+    const double slope = data.angle_droop[k] * degrees / Sbase;
+    const double rating = data.rates[k] / Sbase;
+    found_.controls.push_back(
+        {.wanted = {{{Measure::Variable, P}, {Measure::Va, F, -slope}, {Measure::Va, T, slope}}, data.Pset[k] / Sbase},
+         .limits = {hold(P, rating), at_least(P, -rating)},
+         .device = data.names[k],
+         .device_class = "HVDC Line"});
+  }
+
+  // Tap changers
+
+  void add_tap_changer(std::size_t k) {
+    const ActiveBranchData& data = island_.active_branch_data;
+    const TapModuleControl module =
+        options_.control_taps_modules ? data.tap_module_control_mode[k] : TapModuleControl::fixed;
+    const TapPhaseControl phase = options_.control_taps_phase ? data.tap_phase_control_mode[k] : TapPhaseControl::fixed;
+    RegulatingTap tap{.branch = k};
+    const std::size_t number = found_.taps.size();
+    if (const auto wanted = module_equation(module, k, number)) {
+      tap.module = regulate(k, *wanted, data.tap_module[k], data.tap_module_min[k], data.tap_module_max[k]);
+    }
+    if (phase != TapPhaseControl::fixed) {
+      const Measure flow = phase == TapPhaseControl::Pf ? Measure::Pf : Measure::Pt;
+      tap.angle = regulate(k, hold(flow, number, data.Pset[k]), data.tap_angle[k], data.tap_angle_min[k],
+                           data.tap_angle_max[k]);
+    }
+    if (tap.module >= 0 || tap.angle >= 0) found_.taps.push_back(tap);
+  }
+
+  std::optional<Equation> module_equation(TapModuleControl mode, std::size_t k, std::size_t number) const {
+    const ActiveBranchData& data = island_.active_branch_data;
+    if (mode == TapModuleControl::Qf) return hold(Measure::Qf, number, data.Qset[k]);
+    if (mode == TapModuleControl::Qt) return hold(Measure::Qt, number, data.Qset[k]);
+    const arma::sword regulated = data.tap_controlled_buses[k];
+    if (mode != TapModuleControl::Vm || regulated < 0 || !is_voltage(data.vset[k])) return std::nullopt;
+    const auto bus = position_of_.find(static_cast<arma::uword>(regulated));
+    if (bus != position_of_.end()) return hold(Measure::Vm, bus->second, data.vset[k]);
+    logger_.add_warning("Controlled bus index outside of the island, skipping control",
+                        island_.passive_branch_data.names[k]);
+    return std::nullopt;
+  }
+
+  arma::sword regulate(std::size_t k, const Equation& wanted, double present, double lowest, double highest) {
+    const std::size_t tap = add_variable(present);
+    found_.controls.push_back({.wanted = wanted,
+                               .otherwise = hold(tap, present),
+                               .limits = {hold(tap, std::max(lowest, highest)), at_least(tap, lowest)},
+                               .device = island_.passive_branch_data.names[k],
+                               .device_class = "Transformer"});
+    return static_cast<arma::sword>(tap);
+  }
+
+  const NumericalCircuit& island_;
+  const arma::cx_vec& V0_;
+  const PowerFlowOptions& options_;
+  Logger& logger_;
+  std::unordered_map<arma::uword, arma::uword> position_of_;       // of a bus of the grid in the island
+  std::unordered_map<arma::uword, std::size_t> power_at_voltage_;  // variable of the first converter at each voltage
+  AcDcDevices found_;
+  std::vector<double> u_;
+  bool is_open_ = false;
+};
+
+}  // namespace
+
+std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
+                                              const arma::cx_vec& V0, const PowerFlowOptions& options, Logger& logger) {
+  return DeviceFinder(island, grid_positions, V0, options, logger).find();
+}
+
+}  // namespace zelk

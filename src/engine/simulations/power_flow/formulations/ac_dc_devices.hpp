@@ -1,0 +1,117 @@
+#pragma once
+
+#include <armadillo>
+#include <string>
+#include <vector>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+
+namespace zelk {
+
+// The devices of an island that make equations of their own: tap changers, converters and HVDC lines that follow the
+// voltage angles. Their quantities are variables u of the power flow beside the voltages; as many equations hold them.
+
+/// Something that an equation speaks of. All values per unit and rad; powers flow from the bus into the device.
+enum class Measure {
+  Vm,        // of a bus
+  Vm2,       // Vm²
+  Va,        // of a bus
+  Variable,  // u
+  Pf,        // of a tap changer's branch
+  Pt,
+  Qf,
+  Qt,
+  Current,        // of a converter at its AC side
+  QBeyondRating,  // Q² of a converter beyond what its rating and its P leave, over the rating
+  PBeyondRating,  // P² beyond what its rating and its Q leave
+};
+
+struct Term {
+  Measure measure;
+  std::size_t of;  // bus, variable, tap changer or converter
+  double factor = 1.0;
+};
+
+/// sum(factor · term) = value
+struct Equation {
+  std::vector<Term> terms;
+  double value = 0.0;
+};
+
+/// What a device does: it follows `wanted` as long as every limit, read as sum(factor · term) <= value, is kept.
+/// At a limit that one takes the equation's place.
+struct DeviceControl {
+  static constexpr int following = -1;
+  static constexpr int resting = -2;
+
+  Equation wanted;
+  Equation otherwise;  // while another device holds the voltage that this one would hold
+  std::vector<Equation> limits;
+  std::string device;
+  std::string device_class;
+  int state = following;  // or the number of a limit
+
+  int releases = 0;
+  bool is_left = false;  // where it stands, after too many changes
+};
+
+struct RegulatingTap {
+  arma::uword branch;
+  arma::sword module = -1;  // its variables; -1 where it stands still
+  arma::sword angle = -1;
+};
+
+/// The part of its rating that a converter always keeps for the power that gives way at the limit of its current.
+inline constexpr double least_room = 0.01;
+
+struct AcDcConverter {
+  arma::uword element;
+  arma::uword F;
+  arma::uword T;
+  arma::uword F_dcn;  // where it has a negative pole
+  bool has_negative_pole;
+  double alpha1;
+  double alpha2;
+  double alpha3;
+  double rating;
+  // Its variables. The last one exists with a negative pole.
+  std::size_t P_dc;
+  std::size_t P_ac;
+  std::size_t Q_ac;
+  std::size_t P_dcn;
+};
+
+/// Its variable is the power P that is sent: from F to T, or the other way where it is negative.
+struct AngleLink {
+  arma::uword element;
+  arma::uword F;
+  arma::uword T;
+  std::size_t variable;
+  double loss_f;  // losses over P² when F sends
+  double loss_t;
+};
+
+struct AcDcDevices {
+  std::vector<RegulatingTap> taps;
+  std::vector<AcDcConverter> converters;
+  std::vector<AngleLink> links;
+  std::vector<DeviceControl> controls;
+  arma::vec u;            // the variables as the last solution left them
+  arma::cx_vec injected;  // what converters and links then feed into each bus: the problem's S contains it
+
+  bool is_empty() const { return u.is_empty(); }
+};
+
+/// The converters, the tap changers that regulate and the lines that follow the angles of an island, at their set
+/// points. `V0` holds the voltages that are asked for without a value, `grid_positions` tells where in the grid each
+/// bus stands. Nothing when the controls of a converter leave it open what it does; the log then names it.
+std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
+                                              const arma::cx_vec& V0, const PowerFlowOptions& options, Logger& logger);
+
+/// The line's power depends on the voltage angles at its ends.
+inline bool follows_angles(const HvdcData& lines, std::size_t k) {
+  return lines.active[k] && lines.control_mode[k] == HvdcControlType::type_0_free && lines.angle_droop[k] != 0.0;
+}
+
+}  // namespace zelk
