@@ -6,6 +6,7 @@
 #include <limits>
 #include <random>
 
+#include "engine/core/parallel.hpp"
 #include "engine/lp/atom.hpp"
 #include "tests/console.hpp"
 
@@ -153,6 +154,18 @@ TEST_CASE("random models are answered with an optimum and its prices") {
     }
   }
   CHECK(solved > 200);
+}
+
+TEST_CASE("separate threads solve separate models") {
+  std::vector<double> objectives(200);
+  ParallelFor(0, 200, [&](int i) {
+    LpModel model;
+    const LpVarPtr units = model.add_int("units", 0.0);
+    model.add_cst(2.0 * units >= i);
+    model.minimize(units + 0.5);
+    objectives[i] = model.solve(MIPSolvers::HIGHS, false, i % 3).objective;
+  });
+  for (int i = 0; i < 200; ++i) CHECK(objectives[i] == doctest::Approx((i + 1) / 2 + 0.5));
 }
 
 TEST_CASE("what can be written and not solved ends in a status") {

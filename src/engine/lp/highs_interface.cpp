@@ -49,8 +49,8 @@ void set_objective(HighsLp& lp, const LpModel& model) {
   lp.sense_ = model.sense() == LpSense::MAXIMIZE ? ObjSense::kMaximize : ObjSense::kMinimize;
 }
 
-/// Whether any values break the row. HiGHS ends the process when a model with integers has a row
-/// that does not bind: it is left empty.
+/// Whether there are values that break the row. One that nothing breaks is handed over empty: HiGHS ends the process
+/// when a model with integers has a row without any bound.
 bool binds(const LpCst& row) {
   const double bound = row.val_total();
   return !(row.sense == LpConstraintType::LEQ && bound >= lp_infinity) &&

@@ -14,43 +14,11 @@ constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnop
 constexpr std::string_view digits = "0123456789";
 constexpr std::string_view signs = "_.,;!?#$%&@~'`\"(){}";
 
-constexpr std::array keywords = {
-    "obj",
-    "max",
-    "maximize",
-    "maximise",
-    "maximum",
-    "min",
-    "minimize",
-    "minimise",
-    "minimum",
-    "st",
-    "s.t.",
-    "st.",
-    "subject",
-    "such",
-    "bound",
-    "bounds",
-    "free",
-    "gen",
-    "general",
-    "generals",
-    "int",
-    "integer",
-    "integers",
-    "bin",
-    "binary",
-    "binaries",
-    "semi",
-    "semis",
-    "semi-continuous",
-    "sin",
-    "sec",
-    "sos",
-    "sos1",
-    "sos2",
-    "end",
-};
+constexpr std::array keywords = {"obj",      "max",      "maximize", "maximise", "maximum",  "min",      "minimize",
+                                 "minimise", "minimum",  "st",       "s.t.",     "st.",      "subject",  "such",
+                                 "bound",    "bounds",   "free",     "gen",      "general",  "generals", "int",
+                                 "integer",  "integers", "bin",      "binary",   "binaries", "semi",     "semis",
+                                 "sin",      "sec",      "sos",      "sos1",     "sos2",     "end"};
 
 std::string lower_case(std::string_view text) {
   std::string lower(text);
