@@ -85,11 +85,11 @@ struct Times {
   double before_solve() const { return compilation + islands + admittances; }
 };
 
-Times measure_once(const MultiCircuit& grid, const GridTexts& texts) {
+Times measure_once(StepCompiler& compiler) {
   Logger logger;
   Times times;
   auto start = Clock::now();
-  const NumericalCircuit circuit = compile(grid, logger, 0, {.texts = &texts});
+  const NumericalCircuit circuit = compiler.compile(logger, 0);
   times.compilation = milliseconds_since(start);
 
   arma::sp_mat J;
@@ -114,10 +114,10 @@ Times measure_once(const MultiCircuit& grid, const GridTexts& texts) {
 
 void measure(int dead_buses) {
   const MultiCircuit grid = meshed_grid(dead_buses);
-  const GridTexts texts(grid);
-  Times best = measure_once(grid, texts);
+  StepCompiler compiler(grid);
+  Times best = measure_once(compiler);
   for (int run = 0; run < 20; ++run) {
-    const Times times = measure_once(grid, texts);
+    const Times times = measure_once(compiler);
     if (times.before_solve() < best.before_solve())
       best = {times.compilation, times.islands, times.admittances, best.solve};
     best.solve = std::min(best.solve, times.solve);

@@ -9,6 +9,7 @@
 #include "engine/devices/transformer_multi.hpp"
 #include "engine/devices/upfc.hpp"
 #include "engine/devices/vsc.hpp"
+#include "tests/compiler/same_circuit.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -84,8 +85,8 @@ TEST_CASE("every family compiles at the step asked for") {
   const NumericalCircuit second = compile(grid, logger, 1);
   CHECK_FALSE(logger.has_logs());
 
-  const GridTexts texts(grid);
-  CHECK(compile(grid, logger, 1, {.texts = &texts}).passive_branch_data.names[6] == "Switch");
+  StepCompiler compiler(grid);
+  for (const std::size_t t : {1, 0, 1}) check_same(compiler.compile(logger, t), t == 0 ? first : second);
   CHECK(second.passive_branch_data.names[6] == "Switch");
   CHECK(arma::all(first.passive_branch_data.X == arma::vec{0.1, 0.0, 0.2, 0.3, 0.4, 0.5, 0.0}));
   CHECK(first.passive_branch_data.R[1] == 0.02);
@@ -144,6 +145,33 @@ TEST_CASE("what regulates what may change with the step") {
   CHECK(compile(grid, logger, 1).active_branch_data.any_pf_control);
   first->is_slack.set(1, false);
   CHECK(compile(grid, logger, 1).bus_data.bus_types[0] == PQ);
+}
+
+TEST_CASE("what is compiled step by step reports and forgets as a fresh start does") {
+  MultiCircuit grid = three_bus_ring(3);
+  add_generator(grid, {.bus = grid.buses[1], .vset = 0.0})->use_kw = true;
+  const auto regulator =
+      add_transformer(grid, {.name = "T1", .bus_from = grid.buses[0], .bus_to = grid.buses[1], .x = 0.1, .vset = 1.03});
+  regulator->tap_module_control_mode.set(1, TapModuleControl::Vm);
+  const auto unit = add_generator(grid, {.bus = grid.buses[2], .P = 5.0});
+  unit->active.set(1, false);
+  unit->control_bus.set(2, grid.buses[1]);
+  grid.loads[0]->P.set(2, 7.0);
+  for (const CompileOptions& options :
+       {CompileOptions{}, CompileOptions{.use_stored_guess = true, .fill_three_phase = true}}) {
+    StepCompiler compiler(grid, options);
+    for (const std::size_t t : {2, 1, 0, 1, 2}) {
+      CAPTURE(t);
+      Logger logger;
+      Logger fresh;
+      const NumericalCircuit expected = compile(grid, fresh, t, options);
+      check_same(StepCompiler(compiler).compile(logger, t), expected);
+      logger.entries.clear();
+      check_same(compiler.compile(logger, t), expected);
+      REQUIRE(logger.entries.size() == fresh.entries.size());
+      for (std::size_t i = 0; i < logger.entries.size(); ++i) CHECK(logger.entries[i].msg == fresh.entries[i].msg);
+    }
+  }
 }
 
 TEST_CASE("a step beyond the grid's last one is refused") {

@@ -36,6 +36,25 @@ NumericalCircuit line_and_transformer() {
 
 }  // namespace
 
+TEST_CASE("the matrices take the values of another step") {
+  NumericalCircuit circuit = line_and_transformer();
+  circuit.shunt_data.bus_idx = {2};
+  AdmittanceMatrices matrices;
+  for (int step = 0; step < 4; ++step) {
+    circuit.shunt_data.Y = {complex<double>(0.0, 10.0 * step)};
+    circuit.active_branch_data.tap_module[1] = 1.0 + 0.01 * step;
+    circuit.passive_branch_data.active[0] = step != 2;
+    if (step == 3) circuit.passive_branch_data.T[1] = 0;  // and bus 2 keeps its shunt alone
+    circuit.update_admittance_matrices(matrices);
+    const AdmittanceMatrices expected = circuit.get_admittance_matrices();
+    check_equal(matrices.Ybus, arma::cx_mat(expected.Ybus));
+    check_equal(matrices.Yf, arma::cx_mat(expected.Yf));
+    check_equal(matrices.Yt, arma::cx_mat(expected.Yt));
+    CHECK(arma::all(matrices.ytt == expected.ytt));
+    CHECK(arma::all(matrices.Yshunt_bus == expected.Yshunt_bus));
+  }
+}
+
 TEST_CASE("the bus admittance matrix of a line, a transformer and a shunt") {
   const complex<double> line(12.0, -16.0);  // 1 / (0.03 + 0.04j)
   const complex<double> charging = 0.1 * j;

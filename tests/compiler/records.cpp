@@ -1,10 +1,10 @@
 #include <doctest/doctest.h>
 
-#include "engine/compiler/field_operations.hpp"
-#include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
+#include "tests/compiler/same_circuit.hpp"
 
 using namespace zelk;
+using zelk::test::same;
 
 namespace {
 
@@ -24,15 +24,6 @@ void mark(std::vector<T>& column, int first) {
     if constexpr (std::is_enum_v<T>) column[i] = static_cast<T>(first + i);
     if constexpr (std::is_same_v<T, std::vector<double>>) column[i] = {first + static_cast<double>(i)};
     if constexpr (requires { column[i].fill(1.0); }) column[i].fill(first + static_cast<double>(i));
-  }
-}
-
-template <typename Entry>
-bool same(const Entry& a, const Entry& b) {
-  if constexpr (requires { a.n_elem; }) {
-    return arma::approx_equal(a, b, "absdiff", 0.0);
-  } else {
-    return a == b;
   }
 }
 

@@ -1,7 +1,7 @@
 #include <doctest/doctest.h>
 
-#include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
+#include "tests/compiler/same_circuit.hpp"
 
 using namespace zelk;
 
@@ -52,6 +52,24 @@ TEST_CASE("islands are the buses that elements in service join") {
   CHECK(linked[0].passive_branch_data.nelm == 1);
   CHECK(linked[1].passive_branch_data.nelm == 0);
   CHECK(arma::Mat<int>(circuit.get_adjacency(true))(0, 0) == 2);
+}
+
+TEST_CASE("islands found for one step serve the next, until something is switched") {
+  NumericalCircuit circuit = row_of_buses(5, {.nload = 2});
+  circuit.load_data.bus_idx = {1, 4};
+  circuit.load_data.active.ones();
+  circuit.passive_branch_data.active[1] = 0;
+  Logger logger;
+  IslandSplitter splitter(false, false);
+  for (int step = 0; step < 4; ++step) {
+    circuit.load_data.S.fill(step);
+    if (step == 2) circuit.load_data.active[0] = 0;
+    if (step == 3) circuit.passive_branch_data.active = {1, 1, 0, 1};
+    const auto expected = circuit.split_into_islands(logger, false, false);
+    std::size_t i = 0;
+    for (const NumericalCircuit& island : splitter.islands(circuit, logger)) test::check_same(island, expected.at(i++));
+    CHECK(i == 2);
+  }
 }
 
 TEST_CASE("a converter that regulates a bus outside its island is reported") {

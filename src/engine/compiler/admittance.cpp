@@ -15,41 +15,69 @@ TwoPort branch_two_port(std::complex<double> ys, std::complex<double> ysh2, doub
           .tt = (ys + ysh2) / (vt * vt)};
 }
 
-arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches) {
-  // The guard keeps a branch without impedance finite.
-  return 1.0 / arma::cx_vec(branches.R, branches.X + 1e-20);
+std::complex<double> branch_series_admittance(double R, double X) {
+  return 1.0 / std::complex(R, X + 1e-20);  // finite without impedance too
 }
+
+arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches) {
+  arma::cx_vec ys(branches.nelm);
+  for (arma::uword k = 0; k < branches.nelm; ++k) ys[k] = branch_series_admittance(branches.R(k), branches.X(k));
+  return ys;
+}
+
+namespace {
+
+/// The two-ports of all branches; one that does not conduct admits nothing.
+struct TwoPorts {
+  arma::cx_vec ys;
+  arma::cx_vec ysh2;
+  arma::cx_vec ff;
+  arma::cx_vec ft;
+  arma::cx_vec tf;
+  arma::cx_vec tt;
+
+  TwoPorts(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
+           const arma::vec& tap_angle)
+      : ys(branches.nelm),
+        ysh2(branches.nelm),
+        ff(branches.nelm),
+        ft(branches.nelm),
+        tf(branches.nelm),
+        tt(branches.nelm) {
+    for (arma::uword k = 0; k < branches.nelm; ++k) {
+      if (!conducting(k)) continue;
+      ys[k] = branch_series_admittance(branches.R(k), branches.X(k));
+      ysh2[k] = std::complex(branches.G(k), branches.B(k)) / 2.0;
+      const TwoPort y = branch_two_port(ys[k], ysh2[k], tap_module(k), tap_angle(k), branches.virtual_tap_f(k),
+                                        branches.virtual_tap_t(k));
+      ff[k] = y.ff;
+      ft[k] = y.ft;
+      tf[k] = y.tf;
+      tt[k] = y.tt;
+    }
+  }
+};
+
+}  // namespace
 
 AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const Flags& conducting,
                                        const arma::vec& tap_module, const arma::vec& tap_angle,
                                        const arma::cx_vec& Yshunt_bus) {
-  const arma::uword n = branches.nelm;
-  const arma::cx_vec conducts = arma::conv_to<arma::cx_vec>::from(conducting);
-  const arma::cx_vec ys = compute_branch_series_admittance(branches) % conducts;
-  const arma::cx_vec ysh2 = arma::cx_vec(branches.G, branches.B) / 2.0 % conducts;
-  arma::cx_vec yff(n), yft(n), ytf(n), ytt(n);
-  for (arma::uword k = 0; k < n; ++k) {
-    const TwoPort y = branch_two_port(ys(k), ysh2(k), tap_module(k), tap_angle(k), branches.virtual_tap_f(k),
-                                      branches.virtual_tap_t(k));
-    yff[k] = y.ff;
-    yft[k] = y.ft;
-    ytf[k] = y.tf;
-    ytt[k] = y.tt;
-  }
+  TwoPorts y(branches, conducting, tap_module, tap_angle);
   const BranchEnds ends{to_positions(branches.F), to_positions(branches.T)};
   const arma::uword nbus = Yshunt_bus.n_elem;
-  return {build_bus_matrix(nbus, ends, yff, yft, ytf, ytt, Yshunt_bus),
-          build_branch_matrix(nbus, ends, yff, yft),
-          build_branch_matrix(nbus, ends, ytf, ytt),
+  return {build_bus_matrix(nbus, ends, y.ff, y.ft, y.tf, y.tt, Yshunt_bus),
+          build_branch_matrix(nbus, ends, y.ff, y.ft),
+          build_branch_matrix(nbus, ends, y.tf, y.tt),
           Yshunt_bus,
-          ys,
-          ysh2,
+          std::move(y.ys),
+          std::move(y.ysh2),
           branches.virtual_tap_f,
           branches.virtual_tap_t,
-          yff,
-          yft,
-          ytf,
-          ytt,
+          std::move(y.ff),
+          std::move(y.ft),
+          std::move(y.tf),
+          std::move(y.tt),
           ends.F,
           ends.T};
 }
@@ -86,6 +114,51 @@ AdmittanceMatrices::AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf,
     ybus_tf_pos[k] = find_entry(this->Ybus, t, f);
     ybus_tt_pos[k] = find_entry(this->Ybus, t, t);
   }
+  ybus_diagonal_pos.set_size(this->Ybus.n_cols);
+  for (arma::uword bus = 0; bus < this->Ybus.n_cols; ++bus) ybus_diagonal_pos[bus] = find_entry(this->Ybus, bus, bus);
+}
+
+bool AdmittanceMatrices::update(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
+                                const arma::vec& tap_angle, const arma::cx_vec& Yshunt) {
+  const auto ends_at = [](const arma::uvec& positions, const arma::ivec& buses) {
+    return std::ranges::equal(positions, buses, {}, {}, [](arma::sword bus) { return static_cast<arma::uword>(bus); });
+  };
+  if (Yshunt.n_elem != Ybus.n_cols || !ends_at(F, branches.F) || !ends_at(T, branches.T)) return false;
+  for (arma::uword bus = 0; bus < Yshunt.n_elem; ++bus) {
+    if (ybus_diagonal_pos[bus] == no_position && Yshunt[bus] != 0.0) return false;
+  }
+
+  TwoPorts y(branches, conducting, tap_module, tap_angle);
+  std::complex<double>* bus = arma::access::rwp(Ybus.values);
+  std::complex<double>* from = arma::access::rwp(Yf.values);
+  std::complex<double>* to = arma::access::rwp(Yt.values);
+  std::fill_n(bus, Ybus.n_nonzero, 0.0);
+  std::fill_n(from, Yf.n_nonzero, 0.0);
+  std::fill_n(to, Yt.n_nonzero, 0.0);
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    if (ybus_ff_pos[k] == no_position || ybus_tt_pos[k] == no_position) continue;  // an end without a bus
+    bus[ybus_ff_pos[k]] += y.ff[k];
+    bus[ybus_ft_pos[k]] += y.ft[k];
+    bus[ybus_tf_pos[k]] += y.tf[k];
+    bus[ybus_tt_pos[k]] += y.tt[k];
+    from[yf_f_pos[k]] += y.ff[k];
+    from[yf_t_pos[k]] += y.ft[k];
+    to[yf_f_pos[k]] += y.tf[k];
+    to[yf_t_pos[k]] += y.tt[k];
+  }
+  for (arma::uword i = 0; i < Yshunt.n_elem; ++i) {
+    if (Yshunt[i] != 0.0) bus[ybus_diagonal_pos[i]] += Yshunt[i];
+  }
+  Yshunt_bus = Yshunt;
+  ys = std::move(y.ys);
+  ysh2 = std::move(y.ysh2);
+  yff = std::move(y.ff);
+  yft = std::move(y.ft);
+  ytf = std::move(y.tf);
+  ytt = std::move(y.tt);
+  vtap_f = branches.virtual_tap_f;
+  vtap_t = branches.virtual_tap_t;
+  return true;
 }
 
 void AdmittanceMatrices::modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau) {

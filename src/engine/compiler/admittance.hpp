@@ -47,11 +47,16 @@ struct AdmittanceMatrices {
   arma::uvec ybus_ft_pos;
   arma::uvec ybus_tf_pos;
   arma::uvec ybus_tt_pos;
+  arma::uvec ybus_diagonal_pos;  // of each bus
 
   AdmittanceMatrices() = default;
   AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf, arma::sp_cx_mat Yt, arma::cx_vec Yshunt_bus,
                      arma::cx_vec ys, arma::cx_vec ysh2, arma::vec vtap_f, arma::vec vtap_t, arma::cx_vec yff,
                      arma::cx_vec yft, arma::cx_vec ytf, arma::cx_vec ytt, arma::uvec F, arma::uvec T);
+
+  /// Takes the values of the same branches at another step. False, with nothing done, where they end at other buses.
+  bool update(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
+              const arma::vec& tap_angle, const arma::cx_vec& Yshunt_bus);
 
   /// Gives the branches `idx` new taps and patches the matrices in place: nothing is allocated.
   void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
@@ -62,6 +67,7 @@ AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const 
                                        const arma::vec& tap_module, const arma::vec& tap_angle,
                                        const arma::cx_vec& Yshunt_bus);
 
+std::complex<double> branch_series_admittance(double R, double X);
 arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches);
 
 }  // namespace zelk

@@ -12,7 +12,7 @@ template <typename Device>
 class Positions {
  public:
   /// A device that is listed twice keeps its first position.
-  explicit Positions(const std::deque<std::shared_ptr<Device>>& devices) {
+  explicit Positions(const DeviceList<Device>& devices) {
     positions_.reserve(devices.size());
     std::int64_t i = 0;
     for (const auto& device : devices) positions_.emplace(device.get(), i++);
@@ -28,15 +28,72 @@ class Positions {
   phmap::flat_hash_map<const Device*, std::int64_t> positions_;
 };
 
-/// What the steps of one compilation share.
+/// A grid on its way into the records of a circuit. From the second step on only those devices are filled in again that
+/// have a series which changes, or something to report.
 struct Compilation {
   const MultiCircuit& grid;
-  Logger& logger;
-  const std::size_t t;
-  const CompileOptions& options;
-  NumericalCircuit& circuit;
-  const Positions<Bus> bus_position;
-  std::vector<std::pair<std::size_t, const BranchParent*>> tap_regulators = {};  // branches whose taps hold a voltage
+  const CompileOptions options;
+  NumericalCircuit circuit;  // its buses not yet merged
+
+  Compilation(const MultiCircuit& grid, const CompileOptions& options);
+
+  /// The present step, for a function that reads these series.
+  template <typename... T>
+  std::size_t step_for(const Profile<T>&... series) {
+    changes_ = changes_ || !(series.is_constant() && ...);
+    return t_;
+  }
+  /// The value of a series at the present step.
+  template <typename T>
+  auto at(const Profile<T>& series) {
+    return series.get(step_for(series));
+  }
+  /// Two series as the real and the imaginary part of one value.
+  std::complex<double> at(const Profile<double>& re, const Profile<double>& im) { return {at(re), at(im)}; }
+
+  /// -1: not in the grid, or no bus at all.
+  std::int64_t position_of(const std::shared_ptr<Bus>& bus) const { return (*bus_position_)[bus]; }
+
+  Logger& logger() {
+    changes_ = true;
+    return *logger_;
+  }
+
+  /// Calls `fill(device, k)` for each device of a list that the step may change; `k` counts on from `first`.
+  template <typename Device, typename Fill>
+  void for_each(const DeviceList<Device>& devices, std::size_t first, Fill&& fill) {
+    const auto [entry, is_new] = changing_.try_emplace(&devices);
+    if (!is_new) {
+      for (const std::size_t i : entry->second) fill(*devices[i], first + i);
+      return;
+    }
+    std::size_t i = 0;
+    for (const auto& device : devices) {
+      changes_ = false;
+      fill(*device, first + i);
+      if (changes_) entry->second.push_back(i);
+      ++i;
+    }
+  }
+  /// The lists of one record.
+  template <typename... Devices, typename Fill>
+  void for_each(const std::tuple<const DeviceList<Devices>&...>& lists, Fill&& fill) {
+    std::size_t first = 0;
+    const auto visit = [&](const auto& devices) {
+      for_each(devices, first, fill);
+      first += devices.size();
+    };
+    std::apply([&](const auto&... devices) { (visit(devices), ...); }, lists);
+  }
+
+  void fill_records(Logger& logger, std::size_t t);
+
+ private:
+  std::shared_ptr<const Positions<Bus>> bus_position_;
+  std::size_t t_ = 0;
+  Logger* logger_ = nullptr;
+  bool changes_ = false;                                                // the device that is being filled in
+  std::unordered_map<const void*, std::vector<std::size_t>> changing_;  // positions of such devices in each list
 };
 
 void compile_buses(Compilation& c);
@@ -48,20 +105,15 @@ void compile_converters(Compilation& c);
 void compile_hvdc_lines(Compilation& c);
 void compile_fluid_devices(Compilation& c);
 
-/// Two series as the real and the imaginary part of one value.
-inline std::complex<double> value_at(std::size_t t, const Profile<double>& re, const Profile<double>& im) {
-  return {re.get(t), im.get(t)};
-}
-
 /// What the powers of a device are divided by to bring them to MW and MVAr.
 inline double unit_of(const InjectionParent& device) { return device.use_kw ? 1000.0 : 1.0; }
 
 /// The bus whose voltage a unit regulates at this step, -1: its own.
-inline std::int64_t regulated_bus(const Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
-  return c.options.control_remote_voltage ? c.bus_position[control_bus.get(c.t)] : -1;
+inline std::int64_t regulated_bus(Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
+  return c.options.control_remote_voltage ? c.position_of(c.at(control_bus)) : -1;
 }
 
 /// The fields that every element between two buses has. One that lacks a bus is out of service.
-void compile_branch_parent(const Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch);
+void compile_branch_parent(Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch);
 
 }  // namespace zelk

@@ -3,48 +3,134 @@
 #include <algorithm>
 #include <format>
 
+#include "engine/compiler/compilation.hpp"
 #include "engine/compiler/merged_buses.hpp"
 #include "engine/compiler/start_voltages.hpp"
+#include "engine/grid/device_classes.hpp"
 
 namespace zelk {
 
 namespace {
 
-/// Merges the buses that closed switches join. Only then is it known what holds the voltage of each.
-void control_buses(Compilation& c) {
-  std::vector<BusMode> given = c.circuit.bus_data.bus_types;
-  std::ranges::replace(given, BusMode::PQ, BusMode{});
-  merge_buses(c.circuit, given);
-  const BusControl control = find_bus_control(c.circuit, given, &c.logger);
-  control.apply_to(c.circuit.bus_data);
-  if (!c.options.use_stored_guess) set_start_voltages(c, control);
+void name_elements(const MultiCircuit& grid, NumericalCircuit& circuit) {
+  for_each_record([&](const auto& record) {
+    auto& data = circuit.*record.data;
+    if constexpr (requires { data.names; }) {
+      if (data.names.empty()) return;
+      std::vector<std::string> names;
+      std::vector<std::string> idtags;
+      const auto add = [&](const auto& devices) {
+        for (const auto& device : devices) {
+          names.push_back(device->name);
+          idtags.push_back(device->idtag);
+        }
+      };
+      std::apply([&](const auto&... lists) { (add(lists), ...); }, device_lists(grid, record));
+      data.names = std::move(names);
+      data.idtag = std::move(idtags);
+    }
+  });
+}
+
+bool controls_power_flow(const NumericalCircuit& circuit) {
+  const ActiveBranchData& taps = circuit.active_branch_data;
+  const auto moves = [](auto mode) { return mode != decltype(mode)::fixed; };
+  return circuit.vsc_data.nelm > 0 || std::ranges::any_of(taps.tap_phase_control_mode, moves) ||
+         std::ranges::any_of(taps.tap_module_control_mode, moves);
+}
+
+/// What the devices in service do together at each bus.
+void add_up_at_buses(NumericalCircuit& circuit) {
+  BusData& buses = circuit.bus_data;
+  const LoadData& loads = circuit.load_data;
+  for (std::size_t i = 0; i < loads.nelm; ++i) {
+    if (!loads.active[i]) continue;
+    buses.q_fixed[loads.bus_idx[i]] -= loads.S[i].imag();
+    buses.ii_fixed[loads.bus_idx[i]] -= loads.I[i].imag();
+    buses.b_fixed[loads.bus_idx[i]] -= loads.Y[i].imag();
+  }
+  ShuntData& shunts = circuit.shunt_data;
+  for (std::size_t i = 0; i < shunts.nelm; ++i) {
+    if (!shunts.active[i]) continue;
+    const double B = shunts.Y[i].imag();
+    if (shunts.controllable[i]) shunts.q_share[i] = B;
+    (shunts.controllable[i] ? buses.q_shared_total : buses.b_fixed)[shunts.bus_idx[i]] += B;
+  }
+  for (const GeneratorData* units : {&circuit.generator_data, static_cast<GeneratorData*>(&circuit.battery_data)}) {
+    for (std::size_t i = 0; i < units->nelm; ++i) {
+      if (!units->active[i]) continue;
+      const arma::sword bus = units->bus_idx[i];
+      buses.installed_power[bus] +=
+          units->installed_p[i];  // shares the slack power out: only units in service take part
+      buses.srap_available_power[bus] += units->srap_p[i];
+      buses.q_shared_total[bus] += units->q_share[i];
+      if (units->control_mode[i] == GeneratorControlMode::Q) buses.q_fixed[bus] += units->q[i];
+    }
+  }
 }
 
 }  // namespace
 
-NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx, const CompileOptions& options) {
+Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options)
+    : grid(grid),
+      options(options),
+      circuit(sizes_of(grid), grid.Sbase),
+      bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)) {
+  name_elements(grid, circuit);
+  if (!options.fill_three_phase) return;
+  circuit.passive_branch_data.add_phases();
+  circuit.load_data.add_phases();
+  circuit.shunt_data.add_phases();
+}
+
+void Compilation::fill_records(Logger& logger, std::size_t t) {
+  logger_ = &logger;
+  t_ = t;
+  circuit.t_idx = static_cast<int>(t);
+  try {
+    compile_buses(*this);
+    compile_loads(*this);
+    compile_shunts(*this);
+    compile_generators(*this);
+    compile_branches(*this);
+    compile_converters(*this);
+    compile_hvdc_lines(*this);
+    compile_fluid_devices(*this);
+  } catch (...) {
+    changing_.clear();  // some devices have not been filled in yet
+    throw;
+  }
+}
+
+StepCompiler::StepCompiler(const MultiCircuit& grid, const CompileOptions& options)
+    : compilation_(std::make_unique<Compilation>(grid, options)) {}
+StepCompiler::StepCompiler(const StepCompiler& other)
+    : compilation_(std::make_unique<Compilation>(*other.compilation_)) {}
+StepCompiler::StepCompiler(StepCompiler&& other) noexcept = default;
+StepCompiler::~StepCompiler() = default;
+
+NumericalCircuit StepCompiler::compile(Logger& logger, std::size_t t_idx) {
+  const MultiCircuit& grid = compilation_->grid;
   if (t_idx >= std::max<std::size_t>(grid.nt, 1)) {
     throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
   }
-  NumericalCircuit circuit(sizes_of(grid), grid.Sbase, static_cast<int>(t_idx));
-  (options.texts ? *options.texts : GridTexts(grid)).name_elements(circuit);
-  Compilation c{.grid = grid,
-                .logger = logger,
-                .t = t_idx,
-                .options = options,
-                .circuit = circuit,
-                .bus_position = Positions<Bus>(grid.buses)};
-  compile_buses(c);
-  compile_loads(c);
-  compile_shunts(c);
-  compile_generators(c);
-  compile_branches(c);
-  compile_converters(c);
-  compile_hvdc_lines(c);
-  compile_fluid_devices(c);
-  if (!grid.vscs.empty()) circuit.active_branch_data.any_pf_control = true;
-  control_buses(c);
+  compilation_->fill_records(logger, t_idx);
+
+  NumericalCircuit circuit = compilation_->circuit;
+  circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
+  std::vector<BusMode> given = circuit.bus_data.bus_types;
+  std::ranges::replace(given, BusMode::PQ, BusMode{});
+  merge_buses(circuit, given);
+  add_up_at_buses(circuit);
+  // Only now is it known what holds the voltage of each bus.
+  const BusControl control = find_bus_control(circuit, given, &logger);
+  control.apply_to(circuit.bus_data);
+  if (!compilation_->options.use_stored_guess) set_start_voltages(circuit, control, grid, logger);
   return circuit;
+}
+
+NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx, const CompileOptions& options) {
+  return StepCompiler(grid, options).compile(logger, t_idx);
 }
 
 }  // namespace zelk

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "engine/compiler/grid_texts.hpp"
+#include <memory>
+
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/grid/multi_circuit.hpp"
@@ -15,7 +16,6 @@ struct CompileOptions {
   bool control_taps_modules = true;
   bool control_taps_phase = true;
   bool fill_three_phase = false;
-  const GridTexts* texts = nullptr;  // of the grid, for a study that compiles many steps
 };
 
 /// The grid at one time step, as arrays. Buses that a branch without impedance joins are merged.
@@ -24,5 +24,28 @@ struct CompileOptions {
 /// beyond the grid's last one, and a branch at a bus that the grid does not hold, raise std::out_of_range.
 NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx = 0,
                          const CompileOptions& options = {});
+
+struct Compilation;
+
+/// Compiles one step after the other, for a study that needs many:
+///
+///     StepCompiler compiler(grid, options);
+///     ... compiler.compile(logger, t) ...
+///
+/// It gives what `compile` gives, but reads once what no step changes: names, positions, and the devices whose series
+/// are constant. Neither devices nor lists of the grid may change meanwhile. Each thread needs its own; copies are
+/// cheap.
+class StepCompiler {
+ public:
+  explicit StepCompiler(const MultiCircuit& grid, const CompileOptions& options = {});
+  StepCompiler(const StepCompiler& other);
+  StepCompiler(StepCompiler&& other) noexcept;
+  ~StepCompiler();
+
+  NumericalCircuit compile(Logger& logger, std::size_t t_idx);
+
+ private:
+  std::unique_ptr<Compilation> compilation_;
+};
 
 }  // namespace zelk

@@ -14,8 +14,8 @@ namespace zelk {
 
 namespace {
 
-std::int64_t end_of(const Compilation& c, const BranchParent& branch, const std::shared_ptr<Bus>& bus) {
-  const std::int64_t position = c.bus_position[bus];
+std::int64_t end_of(Compilation& c, const BranchParent& branch, const std::shared_ptr<Bus>& bus) {
+  const std::int64_t position = c.position_of(bus);
   if (position < 0) {
     throw std::out_of_range(std::format("Branch {} ends at bus {}, which is not in the grid", branch.name, bus->name));
   }
@@ -24,17 +24,17 @@ std::int64_t end_of(const Compilation& c, const BranchParent& branch, const std:
 
 }  // namespace
 
-void compile_branch_parent(const Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch) {
-  const double rate = branch.rate().get(c.t);
+void compile_branch_parent(Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch) {
+  const double rate = c.at(branch.rate());
   data.rates[k] = rate > 0.0 ? rate : 9999.0;
-  data.contingency_rates[k] = data.rates[k] * branch.contingency_factor.get(c.t);
-  data.protection_rates[k] = data.rates[k] * branch.protection_rating_factor.get(c.t);
-  data.overload_cost[k] = branch.cost.get(c.t);
-  data.monitor_loading[k] = branch.monitor_loading.get(c.t);
+  data.contingency_rates[k] = data.rates[k] * c.at(branch.contingency_factor);
+  data.protection_rates[k] = data.rates[k] * c.at(branch.protection_rating_factor);
+  data.overload_cost[k] = c.at(branch.cost);
+  data.monitor_loading[k] = c.at(branch.monitor_loading);
   data.mttf[k] = branch.mttf;
   data.mttr[k] = branch.mttr;
   data.reducible[k] = branch.reducible;
-  data.active[k] = branch.has_bus_from() && branch.has_bus_to() && branch.active.get(c.t);
+  data.active[k] = branch.has_bus_from() && branch.has_bus_to() && c.at(branch.active);
   if (branch.has_bus_from() && branch.has_bus_to()) {
     data.set_bus_from_to(k, end_of(c, branch, branch.bus_from), end_of(c, branch, branch.bus_to));
   }
@@ -44,8 +44,8 @@ namespace {
 
 /// At the operating temperature and at the end of the tolerance that the options ask for.
 template <typename Branch>
-double resistance(const Compilation& c, const Branch& branch) {
-  double R = c.options.apply_temperature ? resistance_at_step(branch, c.t) : branch.R;
+double resistance(Compilation& c, const Branch& branch) {
+  double R = c.options.apply_temperature ? resistance_at_step(branch, c.step_for(branch.temp_oper)) : branch.R;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Upper) R *= 1.0 + branch.tolerance / 100.0;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Lower) R *= 1.0 - branch.tolerance / 100.0;
   return R;
@@ -53,7 +53,7 @@ double resistance(const Compilation& c, const Branch& branch) {
 
 /// Each class has a part of these values. A switch has none: closed, it makes one bus of two.
 template <typename Branch>
-void compile_impedance(const Compilation& c, PassiveBranchData& data, std::size_t k, const Branch& branch) {
+void compile_impedance(Compilation& c, PassiveBranchData& data, std::size_t k, const Branch& branch) {
   if constexpr (requires { branch.temp_oper; }) {
     data.R[k] = resistance(c, branch);
   } else if constexpr (requires { branch.R0; }) {
@@ -94,7 +94,7 @@ void set_conductors(PassiveBranchData& data, std::size_t k, const std::array<std
   data.phC[k] = present[3];
 }
 
-void compile_phases(const Compilation&, PassiveBranchData& data, std::size_t k, const Line& line) {
+void compile_phases(Compilation&, PassiveBranchData& data, std::size_t k, const Line& line) {
   const PhaseAdmittance series = line.ys_abc();
   const PhaseMatrix ys = phase_matrix(series.Y);
   const PhaseMatrix ysh = phase_matrix(line.ysh_abc().Y);
@@ -104,42 +104,40 @@ void compile_phases(const Compilation&, PassiveBranchData& data, std::size_t k, 
   set_conductors(data, k, series.phases);
 }
 
-void compile_phases(const Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
+void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
   const TransformerPhaseAdmittance blocks =
-      transformer_abc_admittances(transformer, c.logger, data.virtual_tap_f[k], data.virtual_tap_t[k], c.t);
+      transformer_abc_admittances(transformer, c.logger(), data.virtual_tap_f[k], data.virtual_tap_t[k],
+                                  c.step_for(transformer.tap_module, transformer.tap_phase));
   data.Yff_3ph[k] = phase_matrix(blocks.Yff);
   data.Yft_3ph[k] = phase_matrix(blocks.Yft);
   data.Ytf_3ph[k] = phase_matrix(blocks.Ytf);
   data.Ytt_3ph[k] = phase_matrix(blocks.Ytt);
   data.conn_f[k] = transformer.conn_f;
   data.conn_t[k] = transformer.conn_t;
-  set_conductors(data, k, transformer_abc_phases(transformer, c.logger));
+  set_conductors(data, k, transformer_abc_phases(transformer, c.logger()));
 }
 
 /// Taps of transformers and windings, and what they regulate.
-void compile_taps(const Compilation& c, std::size_t k, const Transformer2W& branch) {
+void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   ActiveBranchData& data = c.circuit.active_branch_data;
   data.is_controlled[k] = 1;
-  data.tap_module[k] = branch.tap_module.get(c.t);
+  data.tap_module[k] = c.at(branch.tap_module);
   data.tap_module_min[k] = branch.tap_module_min;
   data.tap_module_max[k] = branch.tap_module_max;
-  data.tap_angle[k] = branch.tap_phase.get(c.t);
+  data.tap_angle[k] = c.at(branch.tap_phase);
   data.tap_angle_min[k] = branch.tap_phase_min;
   data.tap_angle_max[k] = branch.tap_phase_max;
-  data.Pset[k] = branch.Pset.get(c.t) / c.grid.Sbase;
-  data.Qset[k] = branch.Qset.get(c.t) / c.grid.Sbase;
-  data.vset[k] = branch.vset.get(c.t);
-  if (c.options.control_taps_phase) data.tap_phase_control_mode[k] = branch.tap_phase_control_mode.get(c.t);
+  data.Pset[k] = c.at(branch.Pset) / c.grid.Sbase;
+  data.Qset[k] = c.at(branch.Qset) / c.grid.Sbase;
+  data.vset[k] = c.at(branch.vset);
+  if (c.options.control_taps_phase) data.tap_phase_control_mode[k] = c.at(branch.tap_phase_control_mode);
   if (c.options.control_taps_modules) {
-    data.tap_module_control_mode[k] = branch.tap_module_control_mode.get(c.t);
-    data.tap_controlled_buses[k] = c.bus_position[branch.regulation_bus ? branch.regulation_bus : branch.bus_from];
+    data.tap_module_control_mode[k] = c.at(branch.tap_module_control_mode);
+    data.tap_controlled_buses[k] = c.position_of(branch.regulation_bus ? branch.regulation_bus : branch.bus_from);
     if (!branch.regulation_bus && data.tap_module_control_mode[k] == TapModuleControl::Vm) {
-      c.logger.add_warning("Unspecified regulation bus", branch.name, "", "", device_type_to_text(branch.device_type));
+      c.logger().add_warning("Unspecified regulation bus", branch.name, "", "",
+                             device_type_to_text(branch.device_type));
     }
-  }
-  if (data.tap_phase_control_mode[k] != TapPhaseControl::fixed ||
-      data.tap_module_control_mode[k] != TapModuleControl::fixed) {
-    data.any_pf_control = true;
   }
 }
 
@@ -156,33 +154,22 @@ std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit
 }  // namespace
 
 void compile_branches(Compilation& c) {
-  const MultiCircuit& grid = c.grid;
   PassiveBranchData& data = c.circuit.passive_branch_data;
-  if (c.options.fill_three_phase) data.add_phases();
-
-  const auto switched_off = windings_switched_off(grid);
-  std::size_t k = 0;
-  const auto compile_kind = [&]<typename Branch>(const std::deque<std::shared_ptr<Branch>>& branches) {
-    for (const auto& branch : branches) {
-      compile_branch_parent(c, data, k, *branch);
-      std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch->get_virtual_taps();
-      compile_impedance(c, data, k, *branch);
-      if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
-      if constexpr (std::is_same_v<Branch, Line> || std::is_same_v<Branch, Transformer2W>) {
-        if (c.options.fill_three_phase) compile_phases(c, data, k, *branch);
-      }
-      if constexpr (std::derived_from<Branch, Transformer2W>) {
-        data.conn[k] = branch->conn();
-        compile_taps(c, k, *branch);
-        if (switched_off.contains(branch.get())) data.active[k] = 0;
-        if (c.circuit.active_branch_data.tap_module_control_mode[k] == TapModuleControl::Vm) {
-          c.tap_regulators.emplace_back(k, branch.get());
-        }
-      }
-      ++k;
+  const auto switched_off = windings_switched_off(c.grid);
+  c.for_each(c.grid.branch_lists(), [&]<typename Branch>(const Branch& branch, std::size_t k) {
+    compile_branch_parent(c, data, k, branch);
+    std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
+    compile_impedance(c, data, k, branch);
+    if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
+    if constexpr (std::is_same_v<Branch, Line> || std::is_same_v<Branch, Transformer2W>) {
+      if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
     }
-  };
-  std::apply([&](const auto&... lists) { (compile_kind(lists), ...); }, grid.branch_lists());
+    if constexpr (std::derived_from<Branch, Transformer2W>) {
+      data.conn[k] = branch.conn();
+      compile_taps(c, k, branch);
+      if (switched_off.contains(&branch)) data.active[k] = 0;
+    }
+  });
 }
 
 }  // namespace zelk

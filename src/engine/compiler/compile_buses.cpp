@@ -9,23 +9,21 @@ void compile_buses(Compilation& c) {
   const Positions<Area> area_position(c.grid.areas);
   const Positions<Substation> substation_position(c.grid.substations);
 
-  std::size_t i = 0;
-  for (const auto& bus : c.grid.buses) {
-    data.active[i] = bus->active.get(c.t);
-    data.Vbus[i] = bus->get_voltage_guess(c.options.use_stored_guess, c.t);
-    data.Vnom[i] = bus->Vnom;
-    data.Vmin[i] = bus->vmin;
-    data.Vmax[i] = bus->vmax;
-    data.cost_v[i] = bus->Vm_cost;
-    data.angle_min[i] = bus->angle_min;
-    data.angle_max[i] = bus->angle_max;
-    data.cost_a[i] = bus->angle_cost;
-    data.is_dc[i] = bus->is_dc;
-    data.areas[i] = area_position[bus->area];
-    data.substations[i] = substation_position[bus->substation];
-    data.set_type(i, bus->is_slack.get(c.t) ? BusMode::Slack : BusMode::PQ);
-    ++i;
-  }
+  c.for_each(c.grid.buses, 0, [&](const Bus& bus, std::size_t i) {
+    data.active[i] = c.at(bus.active);
+    data.Vbus[i] = c.options.use_stored_guess ? bus.get_voltage_guess(true, c.step_for(bus.Vm0, bus.Va0)) : 1.0;
+    data.Vnom[i] = bus.Vnom;
+    data.Vmin[i] = bus.vmin;
+    data.Vmax[i] = bus.vmax;
+    data.cost_v[i] = bus.Vm_cost;
+    data.angle_min[i] = bus.angle_min;
+    data.angle_max[i] = bus.angle_max;
+    data.cost_a[i] = bus.angle_cost;
+    data.is_dc[i] = bus.is_dc;
+    data.areas[i] = area_position[bus.area];
+    data.substations[i] = substation_position[bus.substation];
+    data.set_type(i, c.at(bus.is_slack) ? BusMode::Slack : BusMode::PQ);
+  });
 }
 
 }  // namespace zelk

@@ -24,13 +24,13 @@ void compile_nodes(Compilation& c) {
     data.min_level[i] = node->min_level * m3_per_hm3;
     data.max_level[i] = node->max_level * m3_per_hm3;
     data.initial_level[i] = node->initial_level * m3_per_hm3;
-    data.min_soc[i] = node->min_soc.get(c.t);
-    data.max_soc[i] = node->max_soc.get(c.t);
-    data.inflow[i] = node->inflow.get(c.t);
-    data.spillage_cost[i] = node->spillage_cost.get(c.t);
-    check_limits(c.logger, "Fluid node max_level lower than min_level", node->name, data.min_level[i],
+    data.min_soc[i] = c.at(node->min_soc);
+    data.max_soc[i] = c.at(node->max_soc);
+    data.inflow[i] = c.at(node->inflow);
+    data.spillage_cost[i] = c.at(node->spillage_cost);
+    check_limits(c.logger(), "Fluid node max_level lower than min_level", node->name, data.min_level[i],
                  data.max_level[i]);
-    check_limits(c.logger, "Fluid node max_soc lower than min_soc", node->name, data.min_soc[i], data.max_soc[i]);
+    check_limits(c.logger(), "Fluid node max_soc lower than min_soc", node->name, data.min_soc[i], data.max_soc[i]);
     ++i;
   }
 }
@@ -45,7 +45,7 @@ void compile_fluid_devices(Compilation& c) {
   const Positions<FluidNode> node_position(grid.fluid_nodes);
   const Positions<Generator> generator_position(grid.generators);
   const auto found = [&](std::int64_t position, const char* message, const std::string& device) {
-    if (position < 0) c.logger.add_error(message, device);
+    if (position < 0) c.logger().add_error(message, device);
     return position;
   };
 
@@ -71,7 +71,8 @@ void compile_fluid_devices(Compilation& c) {
     paths.target[i] = found(node_position[path->target], "Fluid path target not found", path->name);
     paths.min_flow[i] = path->min_flow;
     paths.max_flow[i] = path->max_flow;
-    check_limits(c.logger, "Fluid path max_flow lower than min_flow", path->name, paths.min_flow[i], paths.max_flow[i]);
+    check_limits(c.logger(), "Fluid path max_flow lower than min_flow", path->name, paths.min_flow[i],
+                 paths.max_flow[i]);
     ++i;
   }
 }

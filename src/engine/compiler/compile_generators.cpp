@@ -5,28 +5,28 @@ namespace zelk {
 
 namespace {
 
-void compile_dispatch(GeneratorData& data, std::size_t i, const Generator& generator, std::size_t t) {
+void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
   const double unit = unit_of(generator);
   data.control_mode[i] = generator.control_mode;
   data.controllable[i] = generator.is_controlled();
-  data.p[i] = generator.P.get(t) / unit;
-  data.q[i] = generator.control_mode == GeneratorControlMode::QVDroop ? 0.0 : generator.Q.get(t) / unit;
-  data.v[i] = generator.Vset.get(t);
-  data.pmax[i] = generator.Pmax.get(t) / unit;
-  data.pmin[i] = generator.Pmin.get(t) / unit;
+  data.p[i] = c.at(generator.P) / unit;
+  data.q[i] = generator.control_mode == GeneratorControlMode::QVDroop ? 0.0 : c.at(generator.Q) / unit;
+  data.v[i] = c.at(generator.Vset);
+  data.pmax[i] = c.at(generator.Pmax) / unit;
+  data.pmin[i] = c.at(generator.Pmin) / unit;
   const auto [qmin, qmax] = generator.use_reactive_power_curve
-                                ? generator.q_curve.get_q_limits(generator.P.get(t))
-                                : std::pair(generator.qmin_set.get(t), generator.qmax_set.get(t));
+                                ? generator.q_curve.get_q_limits(c.at(generator.P))
+                                : std::pair(c.at(generator.qmin_set), c.at(generator.qmax_set));
   data.qmin[i] = qmin / unit;
   data.qmax[i] = qmax / unit;
   data.snom[i] = data.installed_p[i] = generator.Snom / unit;
-  data.dispatchable[i] = generator.enabled_dispatch.get(t);
-  data.must_run[i] = generator.must_run.get(t);
+  data.dispatchable[i] = c.at(generator.enabled_dispatch);
+  data.must_run[i] = c.at(generator.must_run);
   data.availability[i] = 1.0;
-  data.shift_key[i] = generator.shift_key.get(t);
-  data.cost_0[i] = generator.Cost0.get(t);
-  data.cost_1[i] = generator.cost.get(t);
-  data.cost_2[i] = generator.Cost2.get(t);
+  data.shift_key[i] = c.at(generator.shift_key);
+  data.cost_0[i] = c.at(generator.Cost0);
+  data.cost_1[i] = c.at(generator.cost);
+  data.cost_2[i] = c.at(generator.Cost2);
 }
 
 void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& generator) {
@@ -49,31 +49,20 @@ void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& gene
   data.capex[i] = generator.capex;
 }
 
-/// What a generator in service does for its bus, and which bus it regulates.
-void compile_connection(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
-  BusData& buses = c.circuit.bus_data;
-  const std::int64_t bus = data.bus_idx[i];
-  buses.installed_power[bus] += data.installed_p[i];  // shares the slack power out: only units in service take part
-  if (generator.srap_enabled.get(c.t) && data.p[i] > 0.0) buses.srap_available_power[bus] += data.p[i];
-
-  if (generator.control_mode == GeneratorControlMode::V) {
-    data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
-    data.q_share[i] = data.p[i] + 1e-14;  // a unit at zero output takes its share too
-    buses.q_shared_total[bus] += data.q_share[i];
-  } else if (generator.control_mode == GeneratorControlMode::Q) {
-    buses.q_fixed[bus] += data.q[i];
-  }
-}
-
 void compile_generator(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
-  const std::int64_t bus = c.bus_position[generator.bus];
+  const std::int64_t bus = c.position_of(generator.bus);
   data.bus_idx[i] = bus;
   data.controllable_bus_idx[i] = -1;
-  data.active[i] = bus >= 0 && generator.active.get(c.t);
+  data.q_share[i] = 0.0;
+  data.active[i] = bus >= 0 && c.at(generator.active);
   data.is_at_dc_bus[i] = bus >= 0 && c.circuit.bus_data.is_dc[bus];
-  compile_dispatch(data, i, generator, c.t);
+  compile_dispatch(c, data, i, generator);
   compile_nameplate(data, i, generator);
-  if (data.active[i]) compile_connection(c, data, i, generator);
+  if (data.active[i] && data.controllable[i]) {
+    data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
+    data.q_share[i] = data.p[i] + 1e-14;  // a unit at zero output takes its share too
+  }
+  data.srap_p[i] = c.at(generator.srap_enabled) ? std::max(data.p[i], 0.0) : 0.0;
 }
 
 void compile_storage(BatteryData& data, std::size_t i, const Battery& battery) {
@@ -91,14 +80,13 @@ void compile_storage(BatteryData& data, std::size_t i, const Battery& battery) {
 }  // namespace
 
 void compile_generators(Compilation& c) {
-  std::size_t i = 0;
-  for (const auto& generator : c.grid.generators) compile_generator(c, c.circuit.generator_data, i++, *generator);
-
-  i = 0;
-  for (const auto& battery : c.grid.batteries) {
-    compile_generator(c, c.circuit.battery_data, i, *battery);
-    compile_storage(c.circuit.battery_data, i++, *battery);
-  }
+  c.for_each(c.grid.generators, 0, [&](const Generator& generator, std::size_t i) {
+    compile_generator(c, c.circuit.generator_data, i, generator);
+  });
+  c.for_each(c.grid.batteries, 0, [&](const Battery& battery, std::size_t i) {
+    compile_generator(c, c.circuit.battery_data, i, battery);
+    compile_storage(c.circuit.battery_data, i, battery);
+  });
 }
 
 }  // namespace zelk

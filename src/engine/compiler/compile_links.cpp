@@ -33,7 +33,7 @@ void compile_control(Compilation& c, const VscData& data, std::size_t k, const C
   }
 
   const std::int64_t own_bus = holds_dc ? data.F[k] : data.T[k];
-  control.bus_idx = remote_bus ? c.bus_position[remote_bus] : own_bus;
+  control.bus_idx = remote_bus ? c.position_of(remote_bus) : own_bus;
   if (control.bus_idx < 0) {
     throw std::out_of_range(
         std::format("Converter {} controls bus {}, which is not in the grid", data.names[k], remote_bus->name));
@@ -45,30 +45,30 @@ void direct(Compilation& c, VscData& data, std::size_t k) {
   const arma::ivec& is_dc = c.circuit.bus_data.is_dc;
   if (!is_dc[data.F[k]] && is_dc[data.T[k]]) std::swap(data.F[k], data.T[k]);
   if (!is_dc[data.F[k]] || is_dc[data.T[k]]) {
-    c.logger.add_error("Vsc devices must be connected between AC and DC buses.", data.names[k]);
+    c.logger().add_error("Vsc devices must be connected between AC and DC buses.", data.names[k]);
     data.active[k] = 0;
   }
 }
 
-void compile_settings(VscData& data, std::size_t k, const Vsc& vsc, std::size_t t) {
+void compile_settings(Compilation& c, VscData& data, std::size_t k, const Vsc& vsc) {
   data.Kdp[k] = vsc.kdp;
   data.alpha1[k] = vsc.alpha1;
   data.alpha2[k] = vsc.alpha2;
   data.alpha3[k] = vsc.alpha3;
   data.min_ac_voltage[k] = vsc.min_ac_voltage;
   data.ysvs[k] = vsc.ysvs;
-  data.control1[k] = vsc.control1.get(t);
-  data.control2[k] = vsc.control2.get(t);
-  data.control1_val[k] = vsc.control1_val.get(t);
-  data.control2_val[k] = vsc.control2_val.get(t);
+  data.control1[k] = c.at(vsc.control1);
+  data.control2[k] = c.at(vsc.control2);
+  data.control1_val[k] = c.at(vsc.control1_val);
+  data.control2_val[k] = c.at(vsc.control2_val);
   data.control1_val_min[k] = vsc.control1_val_min;
   data.control2_val_min[k] = vsc.control2_val_min;
   data.control1_val_max[k] = vsc.control1_val_max;
   data.control2_val_max[k] = vsc.control2_val_max;
-  data.control1_val_droop[k] = vsc.control1_val_droop.get(t);
-  data.control2_val_droop[k] = vsc.control2_val_droop.get(t);
-  data.control1_droop_val[k] = vsc.control1_droop_val.get(t);
-  data.control2_droop_val[k] = vsc.control2_droop_val.get(t);
+  data.control1_val_droop[k] = c.at(vsc.control1_val_droop);
+  data.control2_val_droop[k] = c.at(vsc.control2_val_droop);
+  data.control1_droop_val[k] = c.at(vsc.control1_droop_val);
+  data.control2_droop_val[k] = c.at(vsc.control2_droop_val);
   data.control1_droop_val_min[k] = vsc.control1_droop_val_min;
   data.control2_droop_val_min[k] = vsc.control2_droop_val_min;
   data.control1_droop_val_max[k] = vsc.control1_droop_val_max;
@@ -79,22 +79,19 @@ void compile_settings(VscData& data, std::size_t k, const Vsc& vsc, std::size_t 
 
 void compile_converters(Compilation& c) {
   VscData& data = c.circuit.vsc_data;
-  std::size_t k = 0;
-  for (const auto& vsc : c.grid.vscs) {
-    compile_branch_parent(c, data, k, *vsc);
-    compile_settings(data, k, *vsc, c.t);
-    data.F_dcn[k] = c.bus_position[vsc->bus_dc_n];
-    if (vsc->has_bus_from() && vsc->has_bus_to()) {
-      direct(c, data, k);
-      compile_control(
-          c, data, k,
-          {data.control1[k], vsc->control1_dev.get(c.t), data.control1_bus_idx[k], data.control1_branch_idx[k]});
-      compile_control(
-          c, data, k,
-          {data.control2[k], vsc->control2_dev.get(c.t), data.control2_bus_idx[k], data.control2_branch_idx[k]});
-    }
-    ++k;
-  }
+  c.for_each(c.grid.vscs, 0, [&](const Vsc& vsc, std::size_t k) {
+    compile_branch_parent(c, data, k, vsc);
+    compile_settings(c, data, k, vsc);
+    data.F_dcn[k] = c.position_of(vsc.bus_dc_n);
+    data.control1_bus_idx[k] = data.control1_branch_idx[k] = -1;
+    data.control2_bus_idx[k] = data.control2_branch_idx[k] = -1;
+    if (!vsc.has_bus_from() || !vsc.has_bus_to()) return;
+    direct(c, data, k);
+    compile_control(c, data, k,
+                    {data.control1[k], c.at(vsc.control1_dev), data.control1_bus_idx[k], data.control1_branch_idx[k]});
+    compile_control(c, data, k,
+                    {data.control2[k], c.at(vsc.control2_dev), data.control2_bus_idx[k], data.control2_branch_idx[k]});
+  });
 }
 
 // HVDC lines ---------------------------------------------------------------------------------------------------------
@@ -105,7 +102,7 @@ namespace {
 void check_voltages(Compilation& c, HvdcData& data, std::size_t k) {
   for (const double V : {data.Vnf[k], data.Vnt[k], data.Vset_f[k], data.Vset_t[k]}) {
     if (V > 0.0 && std::isfinite(V)) continue;
-    c.logger.add_error("HVDC line voltage out of bounds", data.names[k], std::format("{:f}", V));
+    c.logger().add_error("HVDC line voltage out of bounds", data.names[k], std::format("{:f}", V));
     data.active[k] = 0;
     return;
   }
@@ -116,28 +113,26 @@ void check_voltages(Compilation& c, HvdcData& data, std::size_t k) {
 void compile_hvdc_lines(Compilation& c) {
   HvdcData& data = c.circuit.hvdc_data;
   const BusData& buses = c.circuit.bus_data;
-  std::size_t k = 0;
-  for (const auto& line : c.grid.hvdc_lines) {
-    compile_branch_parent(c, data, k, *line);
-    data.mttf[k] = line->mttf;
-    data.mttr[k] = line->mttr;
-    data.dispatchable[k] = line->dispatchable;
-    data.r[k] = line->r;
-    data.Pset[k] = line->Pset.get(c.t);
-    data.Vset_f[k] = line->Vset_f.get(c.t);
-    data.Vset_t[k] = line->Vset_t.get(c.t);
-    data.angle_droop[k] = line->angle_droop.get(c.t);
-    data.control_mode[k] = line->control_mode;
+  c.for_each(c.grid.hvdc_lines, 0, [&](const HvdcLine& line, std::size_t k) {
+    compile_branch_parent(c, data, k, line);
+    data.mttf[k] = line.mttf;
+    data.mttr[k] = line.mttr;
+    data.dispatchable[k] = line.dispatchable;
+    data.r[k] = line.r;
+    data.Pset[k] = c.at(line.Pset);
+    data.Vset_f[k] = c.at(line.Vset_f);
+    data.Vset_t[k] = c.at(line.Vset_t);
+    data.angle_droop[k] = c.at(line.angle_droop);
+    data.control_mode[k] = line.control_mode;
     // A converter station can exchange as much reactive power as it is rated for.
     data.Qmax_f[k] = data.Qmax_t[k] = data.rates[k];
     data.Qmin_f[k] = data.Qmin_t[k] = -data.rates[k];
-    if (line->has_bus_from() && line->has_bus_to()) {
+    if (line.has_bus_from() && line.has_bus_to()) {
       data.Vnf[k] = buses.Vnom[data.F[k]];
       data.Vnt[k] = buses.Vnom[data.T[k]];
     }
     if (data.active[k]) check_voltages(c, data, k);
-    ++k;
-  }
+  });
 }
 
 }  // namespace zelk

@@ -10,42 +10,39 @@ namespace {
 
 // Demand counts positive in the record, so what feeds the grid enters with the opposite sign.
 
-void compile_values(LoadData& data, std::size_t i, const Load& load, std::size_t t) {
-  data.S[i] = value_at(t, load.P, load.Q);
-  data.I[i] = value_at(t, load.Ir, load.Ii);
-  data.Y[i] = value_at(t, load.G, load.B);
-  data.cost[i] = load.cost.get(t);
+void compile_values(Compilation& c, LoadData& data, std::size_t i, const Load& load) {
+  data.S[i] = c.at(load.P, load.Q);
+  data.I[i] = c.at(load.Ir, load.Ii);
+  data.Y[i] = c.at(load.G, load.B);
+  data.cost[i] = c.at(load.cost);
   data.mttf[i] = load.mttf;
   data.mttr[i] = load.mttr;
 }
 
-void compile_values(LoadData& data, std::size_t i, const StaticGenerator& generator, std::size_t t) {
-  data.S[i] = -value_at(t, generator.P, generator.Q);
-  data.cost[i] = generator.cost.get(t);
+void compile_values(Compilation& c, LoadData& data, std::size_t i, const StaticGenerator& generator) {
+  data.S[i] = -c.at(generator.P, generator.Q);
+  data.cost[i] = c.at(generator.cost);
 }
 
-void compile_values(LoadData& data, std::size_t i, const ExternalGrid& grid, std::size_t t) {
-  data.S[i] = -value_at(t, grid.P, grid.Q);
+void compile_values(Compilation& c, LoadData& data, std::size_t i, const ExternalGrid& grid) {
+  data.S[i] = -c.at(grid.P, grid.Q);
   data.controllable[i] = grid.mode == ExternalGridMode::PV;
   data.is_slack[i] = grid.mode == ExternalGridMode::VD;
-  data.vm[i] = grid.Vm.get(t);
-  data.va[i] = grid.Va.get(t) * std::numbers::pi / 180.0;
+  data.vm[i] = c.at(grid.Vm);
+  data.va[i] = c.at(grid.Va) * std::numbers::pi / 180.0;
 }
 
-void compile_values(LoadData& data, std::size_t i, const CurrentInjection& injection, std::size_t t) {
-  data.I[i] = -value_at(t, injection.Ir, injection.Ii);
-  data.cost[i] = injection.cost.get(t);
+void compile_values(Compilation& c, LoadData& data, std::size_t i, const CurrentInjection& injection) {
+  data.I[i] = -c.at(injection.Ir, injection.Ii);
+  data.cost[i] = c.at(injection.cost);
   data.mttf[i] = injection.mttf;
   data.mttr[i] = injection.mttr;
 }
 
-void compile_phases(LoadData& data, std::size_t i, const Load& load, std::size_t t) {
-  PhaseVector S = phase_values(data.S[i], value_at(t, load.P1, load.Q1), value_at(t, load.P2, load.Q2),
-                               value_at(t, load.P3, load.Q3));
-  PhaseVector I = phase_values(data.I[i], value_at(t, load.Ir1, load.Ii1), value_at(t, load.Ir2, load.Ii2),
-                               value_at(t, load.Ir3, load.Ii3));
-  const PhaseVector Y = phase_values(data.Y[i], value_at(t, load.G1, load.B1), value_at(t, load.G2, load.B2),
-                                     value_at(t, load.G3, load.B3));
+void compile_phases(Compilation& c, LoadData& data, std::size_t i, const Load& load) {
+  PhaseVector S = phase_values(data.S[i], c.at(load.P1, load.Q1), c.at(load.P2, load.Q2), c.at(load.P3, load.Q3));
+  PhaseVector I = phase_values(data.I[i], c.at(load.Ir1, load.Ii1), c.at(load.Ir2, load.Ii2), c.at(load.Ir3, load.Ii3));
+  const PhaseVector Y = phase_values(data.Y[i], c.at(load.G1, load.B1), c.at(load.G2, load.B2), c.at(load.G3, load.B3));
   data.Y_3ph[i] = connect(load.conn, Y);
   switch (load.conn) {
     case ShuntConnectionType::NeutralStar:
@@ -72,29 +69,15 @@ void compile_phases(LoadData& data, std::size_t i, const Load& load, std::size_t
 
 void compile_loads(Compilation& c) {
   LoadData& data = c.circuit.load_data;
-  BusData& buses = c.circuit.bus_data;
-  if (c.options.fill_three_phase) data.add_phases();
-
-  std::size_t i = 0;
-  const auto compile_kind = [&]<typename Device>(const std::deque<std::shared_ptr<Device>>& devices) {
-    for (const auto& device : devices) {
-      const std::int64_t bus = c.bus_position[device->bus];
-      data.bus_idx[i] = bus;
-      data.active[i] = bus >= 0 && device->active.get(c.t);
-      compile_values(data, i, *device, c.t);
-      if constexpr (std::is_same_v<Device, Load>) {
-        if (c.options.fill_three_phase) compile_phases(data, i, *device, c.t);
-      }
-      if (device->use_kw) data.scale_from_kilo(i);
-      if (data.active[i]) {
-        buses.q_fixed[bus] -= data.S[i].imag();
-        buses.ii_fixed[bus] -= data.I[i].imag();
-        buses.b_fixed[bus] -= data.Y[i].imag();
-      }
-      ++i;
+  c.for_each(c.grid.load_like_lists(), [&]<typename Device>(const Device& device, std::size_t i) {
+    data.bus_idx[i] = c.position_of(device.bus);
+    data.active[i] = data.bus_idx[i] >= 0 && c.at(device.active);
+    compile_values(c, data, i, device);
+    if constexpr (std::is_same_v<Device, Load>) {
+      if (c.options.fill_three_phase) compile_phases(c, data, i, device);
     }
-  };
-  std::apply([&](const auto&... lists) { (compile_kind(lists), ...); }, c.grid.load_like_lists());
+    if (device.use_kw) data.scale_from_kilo(i);
+  });
 }
 
 }  // namespace zelk

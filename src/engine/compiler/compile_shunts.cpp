@@ -6,9 +6,9 @@ namespace zelk {
 
 namespace {
 
-void compile_phases(ShuntData& data, std::size_t i, const ShuntParent& shunt, std::size_t t) {
-  const PhaseVector Y = phase_values(data.Y[i], value_at(t, shunt.Ga, shunt.Ba), value_at(t, shunt.Gb, shunt.Bb),
-                                     value_at(t, shunt.Gc, shunt.Bc));
+void compile_phases(Compilation& c, ShuntData& data, std::size_t i, const ShuntParent& shunt) {
+  const PhaseVector Y =
+      phase_values(data.Y[i], c.at(shunt.Ga, shunt.Ba), c.at(shunt.Gb, shunt.Bb), c.at(shunt.Gc, shunt.Bc));
   data.Y_3ph[i] = connect(shunt.conn, Y);
   if (shunt.conn == ShuntConnectionType::Delta) data.Y_delta_3ph[i] = data.Y_3ph[i];
 }
@@ -16,14 +16,14 @@ void compile_phases(ShuntData& data, std::size_t i, const ShuntParent& shunt, st
 void compile_shunt(Compilation& c, std::size_t i, const ShuntParent& shunt) {
   ShuntData& data = c.circuit.shunt_data;
   const double unit = unit_of(shunt);
-  data.bus_idx[i] = c.bus_position[shunt.bus];
+  data.bus_idx[i] = c.position_of(shunt.bus);
   data.controllable_bus_idx[i] = -1;
-  data.active[i] = data.bus_idx[i] >= 0 && shunt.active.get(c.t);
-  data.Y[i] = value_at(c.t, shunt.G, shunt.B);
+  data.active[i] = data.bus_idx[i] >= 0 && c.at(shunt.active);
+  data.Y[i] = c.at(shunt.G, shunt.B);
   data.mttf[i] = shunt.mttf;
   data.mttr[i] = shunt.mttr;
   if (c.options.fill_three_phase) {
-    compile_phases(data, i, shunt, c.t);
+    compile_phases(c, data, i, shunt);
     data.Y_3ph[i] /= unit;
     data.Y_delta_3ph[i] /= unit;
   }
@@ -37,13 +37,13 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
     for (double& step : steps) step /= unit;
     return steps;
   };
-  data.cost[i] = shunt.cost.get(c.t);
+  data.cost[i] = c.at(shunt.cost);
   data.control_mode[i] = shunt.control_mode;
   data.controllable[i] = shunt.control_mode == ShuntControlMode::Continuous;
-  data.step[i] = shunt.step.get(c.t);
+  data.step[i] = c.at(shunt.step);
   data.g_steps[i] = scaled(shunt.g_steps);
   data.b_steps[i] = scaled(shunt.b_steps);
-  data.vset[i] = shunt.Vset.get(c.t);
+  data.vset[i] = c.at(shunt.Vset);
   data.vmin[i] = shunt.Vmin;
   data.vmax[i] = shunt.Vmax;
   data.qmin[i] = shunt.get_bmin() / unit;
@@ -53,32 +53,13 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
   }
 }
 
-/// What the shunt gives its bus, apart as long as it can be varied.
-void add_to_bus(ShuntData& data, std::size_t i, BusData& buses) {
-  if (!data.active[i]) return;
-  const double B = data.Y[i].imag();
-  if (data.controllable[i]) {
-    buses.q_shared_total[data.bus_idx[i]] += B;
-    data.q_share[i] = B;
-  } else {
-    buses.b_fixed[data.bus_idx[i]] += B;
-  }
-}
-
 }  // namespace
 
 void compile_shunts(Compilation& c) {
-  if (c.options.fill_three_phase) c.circuit.shunt_data.add_phases();
-  std::size_t i = 0;
-  for (const auto& shunt : c.grid.shunts) {
-    compile_shunt(c, i, *shunt);
-    add_to_bus(c.circuit.shunt_data, i++, c.circuit.bus_data);
-  }
-  for (const auto& shunt : c.grid.controllable_shunts) {
-    compile_shunt(c, i, *shunt);
-    compile_control(c, i, *shunt);
-    add_to_bus(c.circuit.shunt_data, i++, c.circuit.bus_data);
-  }
+  c.for_each(c.grid.shunt_like_lists(), [&]<typename Device>(const Device& shunt, std::size_t i) {
+    compile_shunt(c, i, shunt);
+    if constexpr (std::is_same_v<Device, ControllableShunt>) compile_control(c, i, shunt);
+  });
 }
 
 }  // namespace zelk

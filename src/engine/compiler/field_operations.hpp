@@ -109,6 +109,7 @@ inline arma::sword position_among(const arma::uvec& elements, arma::sword elemen
 /// position of a bus or an element of another record in the circuit of `part`, or -1.
 template <typename Record, typename NewPosition>
 void slice(const Record& record, const arma::uvec& elements, NewPosition&& new_position, Record& part) {
+  const bool is_whole = elements.n_elem == element_count(record) && elements.is_sorted();
   element_count(part) = elements.n_elem;
   if (elements.empty()) return;
   for_each_field<Record>([&]<typename F>(const F& field) {
@@ -117,7 +118,7 @@ void slice(const Record& record, const arma::uvec& elements, NewPosition&& new_p
     if constexpr (F::holds == Holds::Origins) {
       selection = elements;
     } else if (F::holds != Holds::PhaseValues || column.size() > 0) {
-      selection = select(column, elements);
+      selection = is_whole ? column : select(column, elements);
     }
     if constexpr (refers(F::holds)) {
       translate_positions(selection, [&](arma::sword old) { return new_position(F::holds, old); });

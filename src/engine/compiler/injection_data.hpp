@@ -55,6 +55,7 @@ struct GeneratorData {
   arma::vec capex;      // per MW
   Flags investment_candidate;
   arma::vec investment_rate;  // percent per year
+  arma::vec srap_p;           // what a remedial action may take
   arma::uvec original_idx;
   Flags is_at_dc_bus;
   std::map<std::string, std::int32_t> name_to_idx;
@@ -111,6 +112,7 @@ struct GeneratorData {
         hidden(&G::capex, "capex"),
         hidden(&G::investment_candidate, "investment_candidate"),
         hidden(&G::investment_rate, "investment_rate"),
+        hidden(&G::srap_p, "srap_p"),
         field<Holds::Origins>(&G::original_idx, "original_idx"),
         field(&G::is_at_dc_bus, "is_at_dc_bus"),
     };

@@ -38,23 +38,102 @@ struct ElementsByIsland {
   }
 };
 
-/// Cuts a circuit into islands. Every record is read once, however many islands there are.
-class IslandCutter {
- public:
-  IslandCutter(const NumericalCircuit& whole, const std::vector<arma::uvec>& islands, Logger& logger)
-      : whole_(whole),
-        islands_(islands),
-        logger_(logger),
-        island_of_bus_(whole.bus_data.nbus, arma::fill::value(no_island)),
-        new_bus_(locate_buses()) {
+/// What the islands of a circuit depend on: all references, and what is in service.
+std::vector<arma::sword> connections_of(const NumericalCircuit& circuit) {
+  std::vector<arma::sword> connections;
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    const Data& data = circuit.*record.data;
+    if constexpr (requires { data.active; }) {
+      connections.insert(connections.end(), data.active.begin(), data.active.end());
+    }
+    for_each_field<Data>([&]<typename F>(const F& field) {
+      if constexpr (refers(F::holds)) {
+        const auto& column = data.*field.column;
+        connections.insert(connections.end(), column.begin(), column.end());
+      }
+    });
+  });
+  return connections;
+}
+
+}  // namespace
+
+/// Where the buses and elements of a circuit go. Every record is read once, however many islands there are.
+struct IslandPlan {
+  std::vector<arma::uvec> islands;
+  std::vector<arma::sword> connections;
+  arma::ivec island_of_bus;
+  arma::ivec new_bus;                      // position of each bus in its island
+  std::vector<ElementsByIsland> elements;  // of each record
+
+  IslandPlan(const NumericalCircuit& whole, std::vector<arma::uvec> buses)
+      : islands(std::move(buses)),
+        connections(connections_of(whole)),
+        island_of_bus(whole.bus_data.nbus, arma::fill::value(no_island)),
+        new_bus(whole.bus_data.nbus, arma::fill::value(arma::sword{-1})) {
+    locate_buses();
     for_each_record([&](const auto& record) {
       const auto& data = whole.*record.data;
-      elements_.emplace_back(islands.size(), element_count(data), [&](std::size_t k) { return island_of(data, k); });
+      elements.emplace_back(islands.size(), element_count(data),
+                            [&](std::size_t k) { return island_of(whole, data, k); });
     });
+  }
+
+  arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus[bus]; }
+
+ private:
+  void locate_buses() {
+    for (std::size_t i = 0; i < islands.size(); ++i) {
+      for (std::size_t b = 0; b < islands[i].n_elem; ++b) {
+        const arma::uword bus = islands[i][b];
+        if (island_of_bus(bus) != no_island) {
+          throw std::invalid_argument(std::format("Bus {} cannot stand in an island twice", bus));
+        }
+        island_of_bus[bus] = i;
+        new_bus[bus] = b;
+      }
+    }
+  }
+
+  // The island of element k of each record.
+
+  arma::sword island_of(const NumericalCircuit&, const BusData&, std::size_t k) const { return island_of_bus[k]; }
+
+  arma::sword island_of(const NumericalCircuit&, const BranchParentData& elements, std::size_t k) const {
+    const arma::sword island = island_of(elements.F[k]);
+    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
+    return inside && island == island_of(elements.T[k]) ? island : no_island;
+  }
+
+  arma::sword island_of(const NumericalCircuit& whole, const ActiveBranchData&, std::size_t k) const {
+    return island_of(whole, whole.passive_branch_data, k);
+  }
+
+  template <typename Injections>
+    requires requires(const Injections& elements) { elements.bus_idx; }
+  arma::sword island_of(const NumericalCircuit&, const Injections& elements, std::size_t k) const {
+    return elements.active[k] ? island_of(elements.bus_idx[k]) : no_island;
+  }
+
+  arma::sword island_of(const NumericalCircuit& whole, const FluidInjectionData& plants, std::size_t k) const {
+    return plants.generator_idx[k] < 0 ? no_island : island_of(whole, whole.generator_data, plants.generator_idx[k]);
+  }
+
+  arma::sword island_of(const NumericalCircuit&, const FluidNodeData&, std::size_t) const { return no_island; }
+  arma::sword island_of(const NumericalCircuit&, const FluidPathData&, std::size_t) const { return no_island; }
+};
+
+namespace {
+
+/// Cuts one circuit as a plan says.
+class IslandCutter {
+ public:
+  IslandCutter(const NumericalCircuit& whole, const IslandPlan& plan, Logger& logger)
+      : whole_(whole), plan_(plan), logger_(logger) {
     if (regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
         regulates_other_island(whole.shunt_data)) {
       parted_buses_ = whole.bus_data;
-      find_bus_control(whole, given_bus_types(whole), nullptr, island_of_bus_).apply_to(*parted_buses_);
+      find_bus_control(whole, given_bus_types(whole), nullptr, plan.island_of_bus).apply_to(*parted_buses_);
     }
   }
 
@@ -64,16 +143,21 @@ class IslandCutter {
     island.t_idx = whole_.t_idx;
     island.active_branch_data.any_pf_control = whole_.active_branch_data.any_pf_control;
     const auto new_position = [&](Holds holds, arma::sword old) -> arma::sword {
-      if (holds == Holds::Buses) return island_of_bus_[old] == static_cast<arma::sword>(i) ? new_bus_[old] : -1;
+      if (holds == Holds::Buses)
+        return plan_.island_of_bus[old] == static_cast<arma::sword>(i) ? plan_.new_bus[old] : -1;
       // The generators are cut before the plants that name them.
       return holds == Holds::Generators ? position_among(island.generator_data.original_idx, old) : old;
     };
-    auto elements = elements_.begin();
+    const arma::uvec& buses = plan_.islands[i];
+    auto elements = plan_.elements.begin();
     for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
       Data& part = island.*record.data;
-      if constexpr (requires { part.nbus; }) part.nbus = islands_[i].n_elem;
-      const bool is_buses = std::is_same_v<Data, BusData>;  // in the order that they were given
-      slice(whole_.*record.data, is_buses ? islands_[i] : (*elements)[i], new_position, part);
+      if constexpr (requires { part.nbus; }) part.nbus = buses.n_elem;
+      if constexpr (std::is_same_v<Data, BusData>) {
+        slice(parted_buses_ ? *parted_buses_ : whole_.bus_data, buses, new_position, part);  // in the order given
+      } else {
+        slice(whole_.*record.data, (*elements)[i], new_position, part);
+      }
       ++elements;
     });
     // Rivers end at no island's border: where there are plants, all waters stay.
@@ -82,62 +166,17 @@ class IslandCutter {
       island.fluid_path_data = whole_.fluid_path_data;
     }
     report_lost_buses(island.vsc_data);
-    if (parted_buses_) slice(*parted_buses_, islands_[i], new_position, island.bus_data);
     return island;
   }
 
  private:
-  arma::ivec locate_buses() {
-    arma::ivec new_bus(whole_.bus_data.nbus, arma::fill::value(arma::sword{-1}));
-    for (std::size_t i = 0; i < islands_.size(); ++i) {
-      for (std::size_t b = 0; b < islands_[i].n_elem; ++b) {
-        const arma::uword bus = islands_[i][b];
-        if (island_of_bus_(bus) != no_island) {
-          throw std::invalid_argument(std::format("Bus {} cannot stand in an island twice", bus));
-        }
-        island_of_bus_[bus] = i;
-        new_bus[bus] = b;
-      }
-    }
-    return new_bus;
-  }
-
-  // The island of a bus, and that of element k of each record.
-
-  arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus_[bus]; }
-
-  arma::sword island_of(const BusData&, std::size_t k) const { return island_of_bus_[k]; }
-
-  arma::sword island_of(const BranchParentData& elements, std::size_t k) const {
-    const arma::sword island = island_of(elements.F[k]);
-    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
-    return inside && island == island_of(elements.T[k]) ? island : no_island;
-  }
-
-  arma::sword island_of(const ActiveBranchData&, std::size_t k) const {
-    return island_of(whole_.passive_branch_data, k);
-  }
-
-  template <typename Injections>
-    requires requires(const Injections& elements) { elements.bus_idx; }
-  arma::sword island_of(const Injections& elements, std::size_t k) const {
-    return elements.active[k] ? island_of(elements.bus_idx[k]) : no_island;
-  }
-
-  arma::sword island_of(const FluidInjectionData& plants, std::size_t k) const {
-    return plants.generator_idx[k] < 0 ? no_island : island_of(whole_.generator_data, plants.generator_idx[k]);
-  }
-
-  arma::sword island_of(const FluidNodeData&, std::size_t) const { return no_island; }
-  arma::sword island_of(const FluidPathData&, std::size_t) const { return no_island; }
-
   /// A unit that held the voltage of a bus in another island holds that of its own bus from now on.
   template <typename Units>
   bool regulates_other_island(const Units& units) const {
     for (std::size_t k = 0; k < units.nelm; ++k) {
       const arma::sword target = units.controllable_bus_idx[k];
       const bool holds = units.active[k] && units.controllable[k] && target >= 0;
-      if (holds && island_of(units.bus_idx[k]) != island_of(target)) return true;
+      if (holds && plan_.island_of(units.bus_idx[k]) != plan_.island_of(target)) return true;
     }
     return false;
   }
@@ -153,28 +192,41 @@ class IslandCutter {
   }
 
   const NumericalCircuit& whole_;
-  const std::vector<arma::uvec>& islands_;
+  const IslandPlan& plan_;
   Logger& logger_;
-  arma::ivec island_of_bus_;
-  arma::ivec new_bus_;                      // position of each bus in its island
-  std::vector<ElementsByIsland> elements_;  // of each record
-  std::optional<BusData> parted_buses_;     // where units have lost the bus that they regulated
+  std::optional<BusData> parted_buses_;  // where units have lost the bus that they regulated
 };
 
 }  // namespace
 
 NumericalCircuit NumericalCircuit::get_island(const arma::uvec& bus_idx, Logger& logger) const {
   check();
-  const std::vector<arma::uvec> island{bus_idx};
-  return IslandCutter(*this, island, logger).cut(0);
+  return IslandCutter(*this, IslandPlan(*this, {bus_idx}), logger).cut(0);
+}
+
+namespace {
+
+std::generator<NumericalCircuit> cut_one_by_one(const NumericalCircuit& whole, std::shared_ptr<const IslandPlan> plan,
+                                                Logger& logger) {
+  const IslandCutter cutter(whole, *plan, logger);
+  for (std::size_t i = 0; i < plan->islands.size(); ++i) co_yield cutter.cut(i);
+}
+
+}  // namespace
+
+std::generator<NumericalCircuit> IslandSplitter::islands(const NumericalCircuit& whole, Logger& logger) {
+  whole.check();
+  if (!plan_ || plan_->connections != connections_of(whole)) {
+    auto buses = find_islands(whole.get_adjacency(joined_by_hvdc_), whole.bus_data.active);
+    if (ignores_single_buses_) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
+    plan_ = std::make_shared<const IslandPlan>(whole, std::move(buses));
+  }
+  return cut_one_by_one(whole, plan_, logger);
 }
 
 std::generator<NumericalCircuit> NumericalCircuit::islands(Logger& logger, bool ignore_single_node_islands,
                                                            bool consider_hvdc_as_island_links) const {
-  auto buses = find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
-  if (ignore_single_node_islands) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
-  const IslandCutter cutter(*this, buses, logger);
-  for (std::size_t i = 0; i < buses.size(); ++i) co_yield cutter.cut(i);
+  return IslandSplitter(ignore_single_node_islands, consider_hvdc_as_island_links).islands(*this, logger);
 }
 
 std::vector<NumericalCircuit> NumericalCircuit::split_into_islands(Logger& logger, bool ignore_single_node_islands,

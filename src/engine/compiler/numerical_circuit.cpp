@@ -143,6 +143,13 @@ AdmittanceMatrices NumericalCircuit::get_admittance_matrices() const {
                              active_branch_data.tap_angle, get_yshunt_bus_pu());
 }
 
+void NumericalCircuit::update_admittance_matrices(AdmittanceMatrices& matrices) const {
+  check();
+  const bool is_updated = matrices.update(passive_branch_data, get_conducting_branches(), active_branch_data.tap_module,
+                                          active_branch_data.tap_angle, get_yshunt_bus_pu());
+  if (!is_updated) matrices = get_admittance_matrices();
+}
+
 SeriesAdmittanceMatrices NumericalCircuit::get_series_admittances(
     const std::optional<ConnectivityMatrices>& conn) const {
   check();

@@ -122,6 +122,8 @@ struct NumericalCircuit {
   Flags get_conducting_branches() const { return get_joining_elements(passive_branch_data); }
   ConnectivityMatrices get_connectivity_matrices() const;
   AdmittanceMatrices get_admittance_matrices() const;
+  /// The same in the place of those of another step, which is fast where the branches end at the same buses.
+  void update_admittance_matrices(AdmittanceMatrices& matrices) const;
   SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;
   FastDecoupledAdmittanceMatrices get_fast_decoupled_admittances(
       const std::optional<ConnectivityMatrices>& conn = {}) const;
@@ -158,6 +160,24 @@ struct NumericalCircuit {
  private:
   using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
   std::shared_ptr<const IdtagIndex> idtag_index_;
+};
+
+struct IslandPlan;
+
+/// Gives the same islands as a circuit does, for one circuit after the other. While the same elements are in service at
+/// the same buses, as in most steps of a time series, it need not look for them again.
+class IslandSplitter {
+ public:
+  IslandSplitter(bool ignore_single_node_islands, bool consider_hvdc_as_island_links)
+      : ignores_single_buses_(ignore_single_node_islands), joined_by_hvdc_(consider_hvdc_as_island_links) {}
+
+  /// For the lifetime of the circuit.
+  std::generator<NumericalCircuit> islands(const NumericalCircuit& whole, Logger& logger);
+
+ private:
+  bool ignores_single_buses_;
+  bool joined_by_hvdc_;
+  std::shared_ptr<const IslandPlan> plan_;
 };
 
 /// Calls `visit` with the description of every record.

@@ -3,7 +3,8 @@
 #include <cmath>
 #include <format>
 
-#include "engine/devices/branch.hpp"
+#include "engine/core/logger.hpp"
+#include "engine/grid/device_classes.hpp"
 
 namespace zelk {
 
@@ -36,15 +37,16 @@ class StartVoltages {
     angle_is_set_[set_point.bus] = true;
   }
 
-  void regulate_with_taps(std::size_t bus, const BranchParent& branch, double vset) {
+  /// False when the set point is no voltage.
+  bool regulate_with_taps(std::size_t bus, double vset) {
     if (magnitude_is_set_[bus]) {
       report_conflict(bus, buses_.names[bus], vset);
     } else if (is_voltage(vset)) {
       buses_.Vbus[bus] = vset;
     } else {
-      logger_.add_warning("Branch control voltage out of bounds", branch.name, text(vset), "",
-                          device_type_to_text(branch.device_type));
+      return false;
     }
+    return true;
   }
 
   /// A better start than 1 for a bus whose voltage nothing holds.
@@ -67,25 +69,38 @@ class StartVoltages {
   Bits angle_is_set_;
 };
 
+const BranchParent& branch_at(const MultiCircuit& grid, std::size_t k) {
+  const BranchParent* branch = nullptr;
+  const auto look_in = [&](const auto& list) {
+    if (!branch && k < list.size()) branch = list[k].get();
+    k -= branch ? 0 : list.size();
+  };
+  std::apply([&](const auto&... lists) { (look_in(lists), ...); }, grid.branch_lists());
+  return *branch;
+}
+
 }  // namespace
 
-void set_start_voltages(Compilation& c, const BusControl& control) {
-  StartVoltages voltages(c.circuit.bus_data, c.logger);
+void set_start_voltages(NumericalCircuit& circuit, const BusControl& control, const MultiCircuit& grid,
+                        Logger& logger) {
+  StartVoltages voltages(circuit.bus_data, logger);
   for (const VoltageSetPoint& set_point : control.magnitudes) voltages.hold_magnitude(set_point);
 
   // Nominal voltages that do not match the bus let it settle away from 1; a tap changer brings the bus that it
   // regulates to its set point.
-  const PassiveBranchData& branches = c.circuit.passive_branch_data;
+  const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
     if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
     voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
     voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
   }
-  const ActiveBranchData& taps = c.circuit.active_branch_data;
-  for (const auto& [k, branch] : c.tap_regulators) {
-    if (branches.active[k] && taps.tap_controlled_buses[k] >= 0) {
-      voltages.regulate_with_taps(taps.tap_controlled_buses[k], *branch, taps.vset[k]);
-    }
+  const ActiveBranchData& taps = circuit.active_branch_data;
+  for (std::size_t k = 0; k < taps.nelm; ++k) {
+    const arma::sword bus = taps.tap_controlled_buses[k];
+    if (taps.tap_module_control_mode[k] != TapModuleControl::Vm || !branches.active[k] || bus < 0) continue;
+    if (voltages.regulate_with_taps(bus, taps.vset[k])) continue;
+    logger.add_warning("Branch control voltage out of bounds", branches.names[k], text(taps.vset[k]), "",
+                       device_type_to_text(branch_at(grid, k).device_type));
   }
   for (const VoltageSetPoint& set_point : control.angles) voltages.hold_angle(set_point);
 }

@@ -5,6 +5,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -49,25 +50,27 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
   results.tic();
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
-  const GridTexts texts(grid);
   const CompileOptions compile_options{.use_stored_guess = options.use_stored_guess,
                                        .control_remote_voltage = options.control_remote_voltage,
                                        .apply_temperature = options.apply_temperature_correction,
                                        .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
                                        .control_taps_modules = options.control_taps_modules,
-                                       .control_taps_phase = options.control_taps_phase,
-                                       .texts = &texts};
+                                       .control_taps_phase = options.control_taps_phase};
+  const StepCompiler compiler(grid, compile_options);
+  Pool<StepCompiler> compilers([&] { return compiler; });
   StepLogs logs(logger);
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
-    Logger log;
-    const NumericalCircuit nc = compile(grid, log, steps[i], compile_options);
-    std::optional<arma::cx_vec> V_guess;
-    if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
-    const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
-    results.set_at(step, steps[i]);
-    log.merge(step.logger);
-    logs.add(i, std::move(log));
+    compilers.lend([&](StepCompiler& compiler) {
+      Logger log;
+      const NumericalCircuit nc = compiler.compile(log, steps[i]);
+      std::optional<arma::cx_vec> V_guess;
+      if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
+      const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
+      results.set_at(step, steps[i]);
+      log.merge(step.logger);
+      logs.add(i, std::move(log));
+    });
     progress.tick();
   };
 
