@@ -7,6 +7,7 @@
 #include <limits>
 #include <string>
 
+#include "engine/simulations/clearing/settled_orders.hpp"
 #include "tests/simulations/clearing/best_welfare.hpp"
 #include "tests/simulations/clearing/market.hpp"
 #include "tests/simulations/clearing/market_rules.hpp"
@@ -152,6 +153,31 @@ TEST_CASE("a market that cannot balance says so, and the model clears the next c
                        std::invalid_argument);
 }
 
+TEST_CASE("powers in watts give the same market") {
+  const auto result =
+      clear(market({{buy, 50, 100e6}, {sell, 20, 60e6}, {sell, 30, 80e6}, {sell, 10, 30e6, 0, 0, 0}}, {{1.0}}));
+  check_equal(result.ratio, {1.0, 1.0, 0.125, 1.0});
+  check_equal(result.prices_es, {30});
+  check_equal(result.paradox_net, {20 * 30e6});
+}
+
+TEST_CASE("orders that no block and no exchange can reach are settled beforehand") {
+  // The simple orders may have 5 to sell to the other zone, or buy up to 40 from there and 20 from the block.
+  const ClearingInput input = market({{buy, 90, 70},
+                                      {buy, 60, 20},
+                                      {buy, 50, 20},
+                                      {buy, 5, 30},
+                                      {sell, 10, 20},
+                                      {sell, 40, 20},
+                                      {sell, 70, 50},
+                                      {sell, 80, 20},
+                                      {sell, 30, 20, 0, 0, 0}},
+                                     {{1.0}}, {}, {{-40, 5}});
+  std::vector<double> shares(input.n_orders(), 0.5);
+  for (const auto& [order, share] : settled_orders(input)) shares[order] = share;
+  check_equal(shares, {1, 0.5, 0.5, 0, 1, 1, 0.5, 0, 0.5});
+}
+
 TEST_CASE("random order books are cleared by the rules, for the welfare that no combination beats") {
   int cleared = 0;
   for (std::uint64_t seed = 0; seed < 400; ++seed) {
@@ -182,14 +208,16 @@ TEST_CASE("a wrong array is named") {
       {"power has 3 entries, but there are 2 prices", [](auto& input) { input.power.push_back(1); }},
       {"block_excl_group has 0 entries, but there are 1 blocks", [](auto& input) { input.block_excl_group.clear(); }},
       {"export_cap has 0 entries, but there are 1 periods", [](auto& input) { input.export_cap.clear(); }},
-      {"period_idx[1] is 1, but there are 1", [](auto& input) { input.period_idx[1] = 1; }},
-      {"period_idx[0] is -1, but there are 1", [](auto& input) { input.period_idx[0] = -1; }},
-      {"block_idx[0] is 1000000, but there are 1", [](auto& input) { input.block_idx[0] = 1'000'000; }},
-      {"sco_idx[0] is 0, but there are 0", [](auto& input) { input.sco_idx[0] = 0; }},
-      {"block_excl_group[0] is 0, but there are 0", [](auto& input) { input.block_excl_group[0] = 0; }},
+      {"period_idx[1] is 1, but there are 1 periods", [](auto& input) { input.period_idx[1] = 1; }},
+      {"period_idx[0] is negative: -1", [](auto& input) { input.period_idx[0] = -1; }},
+      {"block_idx[0] is 1000000, but there are 1 blocks", [](auto& input) { input.block_idx[0] = 1'000'000; }},
+      {"sco_idx[0] is 0, but there are 0 complex orders", [](auto& input) { input.sco_idx[0] = 0; }},
+      {"block_excl_group[0] is 0, but there are 0 exclusive groups",
+       [](auto& input) { input.block_excl_group[0] = 0; }},
       {"price[1] is nan", [=](auto& input) { input.price[1] = nan; }},
       {"power[0] is inf", [](auto& input) { input.power[0] = kHighsInf; }},
       {"import_cap[0] is nan", [=](auto& input) { input.import_cap[0] = nan; }},
+      {"price[1] makes a value of -2e+21, more than can be compared", [](auto& input) { input.price[1] = -1e20; }},
       {"dt is 0, but a period has a length", [](auto& input) { input.dt = 0; }},
   };
   for (const auto& fault : faults) {

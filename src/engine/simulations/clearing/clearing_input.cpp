@@ -1,5 +1,6 @@
 #include "engine/simulations/clearing/clearing_input.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <format>
 #include <stdexcept>
@@ -15,11 +16,17 @@ void check_length(const char* name, const std::vector<T>& values, std::size_t le
       std::format("{} has {} entries, but there are {} {}", name, values.size(), length, owners));
 }
 
-/// Indices below the lowest mean none where `allows_none`.
-void check_indices(const char* name, const std::vector<std::int32_t>& values, std::size_t count, bool allows_none) {
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    if (values[i] < 0 ? allows_none : static_cast<std::size_t>(values[i]) < count) continue;
-    throw std::invalid_argument(std::format("{}[{}] is {}, but there are {}", name, i, values[i], count));
+void check_not_negative(const char* name, const std::vector<std::int32_t>& indices) {
+  for (std::size_t i = 0; i < indices.size(); ++i) {
+    if (indices[i] < 0) throw std::invalid_argument(std::format("{}[{}] is negative: {}", name, i, indices[i]));
+  }
+}
+
+/// A negative index means none.
+void check_indices(const char* name, const std::vector<std::int32_t>& indices, std::size_t count, const char* owners) {
+  for (std::size_t i = 0; i < indices.size(); ++i) {
+    if (indices[i] < 0 || static_cast<std::size_t>(indices[i]) < count) continue;
+    throw std::invalid_argument(std::format("{}[{}] is {}, but there are {} {}", name, i, indices[i], count, owners));
   }
 }
 
@@ -28,6 +35,13 @@ void check_numbers(const char* name, const std::vector<double>& values, bool all
     if (std::isfinite(values[i]) || (allows_infinity && !std::isnan(values[i]))) continue;
     throw std::invalid_argument(std::format("{}[{}] is {}", name, i, values[i]));
   }
+}
+
+/// Beyond, the values of others would vanish beside it.
+void check_value(const char* name, std::size_t i, double value) {
+  constexpr double most = 1e15;
+  if (std::abs(value) <= most) return;
+  throw std::invalid_argument(std::format("{}[{}] makes a value of {}, more than can be compared", name, i, value));
 }
 
 }  // namespace
@@ -48,13 +62,13 @@ void check(const ClearingInput& input) {
   check_length("export_cap", input.export_cap, input.n_periods(), "periods");
   check_length("france_fixed", input.france_fixed, input.n_periods(), "periods");
 
-  constexpr std::size_t any = 1UL << 31;
-  check_indices("period_idx", input.period_idx, input.n_periods(), false);
-  check_indices("zone", input.zone, any, false);
-  check_indices("block_idx", input.block_idx, input.n_blocks(), true);
-  check_indices("sco_idx", input.sco_idx, input.n_sco(), true);
-  check_indices("block_excl_group", input.block_excl_group,
-                input.n_excl_groups < 0 ? 0 : static_cast<std::size_t>(input.n_excl_groups), true);
+  check_not_negative("period_idx", input.period_idx);
+  check_not_negative("zone", input.zone);
+  check_indices("period_idx", input.period_idx, input.n_periods(), "periods");
+  check_indices("block_idx", input.block_idx, input.n_blocks(), "blocks");
+  check_indices("sco_idx", input.sco_idx, input.n_sco(), "complex orders");
+  const auto n_groups = static_cast<std::size_t>(std::max(input.n_excl_groups, 0));
+  check_indices("block_excl_group", input.block_excl_group, n_groups, "exclusive groups");
 
   check_numbers("price", input.price);
   check_numbers("power", input.power);
@@ -67,6 +81,8 @@ void check(const ClearingInput& input) {
   if (!(input.dt > 0.0) || !std::isfinite(input.dt)) {
     throw std::invalid_argument(std::format("dt is {}, but a period has a length", input.dt));
   }
+  for (std::size_t i = 0; i < input.n_orders(); ++i) check_value("price", i, input.price[i] * input.power[i]);
+  for (std::size_t k = 0; k < input.n_sco(); ++k) check_value("sco_mic", k, std::max(input.sco_mic[k], 0.0) / input.dt);
 }
 
 }  // namespace zelk::clearing

@@ -10,8 +10,8 @@
 #include <stdexcept>
 #include <utility>
 
-#include "engine/core/interrupt.hpp"
 #include "engine/lp/run_highs.hpp"
+#include "engine/simulations/clearing/settled_orders.hpp"
 
 namespace zelk::clearing {
 
@@ -21,22 +21,11 @@ void require_ok(HighsStatus status, const char* what) {
   if (status != HighsStatus::kOk) throw std::runtime_error(what);
 }
 
-/// The solver ends early once the user has stopped the study.
-void obey_interrupt(Highs& solver) {
-  solver.setCallback([](int, const std::string&, const HighsCallbackOutput*, HighsCallbackInput* answer, void*) {
-    if (answer) answer->user_interrupt = is_interrupted();
-  });
-  for (const auto type : {kCallbackSimplexInterrupt, kCallbackIpmInterrupt, kCallbackMipInterrupt}) {
-    solver.startCallback(type);
-  }
-}
-
 /// Whether the solver found an optimum, and how long it took.
 bool solve(Highs& solver, double& seconds) {
   const auto start = std::chrono::steady_clock::now();
   run_highs(solver);
   seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  check_interrupt();
   return solver.getModelStatus() == HighsModelStatus::kOptimal;
 }
 
@@ -46,6 +35,12 @@ ClearingModel::ClearingModel(ClearingInput input, bool verbose, double mip_rel_g
     : input_(std::move(input)) {
   check(input_);
   program_ = build_program(input_);
+  const auto n = static_cast<std::size_t>(program_.first_int_col + program_.n_int_cols);
+  bounds_ = {std::vector(n, 0.0), std::vector(n, 1.0)};
+  for (const auto& [order, share] : settled_orders(input_)) {
+    const auto column = static_cast<std::size_t>(program_.col_of_order[order]);
+    bounds_.lower[column] = bounds_.upper[column] = share;
+  }
   buildModel(verbose, mip_rel_gap, time_limit_s);
 }
 
@@ -57,7 +52,6 @@ void ClearingModel::buildModel(bool verbose, double mip_rel_gap, double time_lim
   if (mip_rel_gap >= 0.0) solver_.setOptionValue("mip_rel_gap", mip_rel_gap);
   if (time_limit_s > 0.0) solver_.setOptionValue("time_limit", time_limit_s);
   solver_.getOptionValue("mip_rel_gap", default_mip_rel_gap_);
-  obey_interrupt(solver_);
   require_ok(solver_.passModel(std::exchange(program_.lp, {})), "HiGHS rejected the clearing model");
 }
 
@@ -71,9 +65,10 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   if (sco_allowed.size() != input_.n_sco() || block_allowed.size() != input_.n_blocks()) {
     throw std::invalid_argument("allowed-mask sizes do not match the input");
   }
+  Bounds bounds = allowed_bounds(sco_allowed, block_allowed);
   solver_.clearSolver();  // nothing of earlier candidates sways this one
   set_integrality(HighsVarType::kInteger);
-  allow(sco_allowed, block_allowed);
+  set_bounds(bounds);
   if (hint && hint->size() == static_cast<std::size_t>(n_cols())) {
     HighsSolution start;
     start.col_value = *hint;
@@ -85,10 +80,14 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   const bool is_cleared = solve(solver_, result.t_milp_s);
   result.status = solver_.modelStatusToString(solver_.getModelStatus());
   if (!is_cleared) return result;
-  result.welfare = solver_.getInfo().objective_function_value;
+  result.welfare = program_.value_scale * solver_.getInfo().objective_function_value;
   last_solution_ = solver_.getSolution().col_value;
 
-  fix_integers();
+  set_integrality(HighsVarType::kContinuous);
+  for (auto j = static_cast<std::size_t>(program_.first_int_col); j < bounds.lower.size(); ++j) {
+    bounds.lower[j] = bounds.upper[j] = std::round(last_solution_[j]);
+  }
+  set_bounds(bounds);
   result.optimal = solve(solver_, result.t_lp_s);
   if (!result.optimal) {
     result.status = "LP:" + solver_.modelStatusToString(solver_.getModelStatus());
@@ -99,11 +98,10 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   return result;
 }
 
-void ClearingModel::allow(const std::vector<std::uint8_t>& sco_allowed,
-                          const std::vector<std::uint8_t>& block_allowed) {
-  // The flows stand behind all shares and decisions, and keep their bounds.
-  std::vector<double> upper(static_cast<std::size_t>(program_.first_int_col + program_.n_int_cols), 1.0);
-  const auto forbid = [&](std::int32_t column) { upper[static_cast<std::size_t>(column)] = 0.0; };
+ClearingModel::Bounds ClearingModel::allowed_bounds(const std::vector<std::uint8_t>& sco_allowed,
+                                                    const std::vector<std::uint8_t>& block_allowed) const {
+  Bounds bounds = bounds_;
+  const auto forbid = [&](std::int32_t column) { bounds.upper[static_cast<std::size_t>(column)] = 0.0; };
   for (std::size_t b = 0; b < input_.n_blocks(); ++b) {
     if (block_allowed[b]) continue;
     forbid(program_.block_ratio_col[b]);
@@ -114,16 +112,7 @@ void ClearingModel::allow(const std::vector<std::uint8_t>& sco_allowed,
     forbid(program_.sco_accept_col[k]);
     for (const std::size_t i : program_.sco_orders[k]) forbid(program_.col_of_order[i]);
   }
-  set_bounds(0, std::vector(upper.size(), 0.0), upper);
-}
-
-void ClearingModel::fix_integers() {
-  std::vector<double> decisions;
-  for (std::int32_t j = 0; j < program_.n_int_cols; ++j) {
-    decisions.push_back(std::round(last_solution_[static_cast<std::size_t>(program_.first_int_col + j)]));
-  }
-  set_integrality(HighsVarType::kContinuous);
-  set_bounds(program_.first_int_col, decisions, decisions);
+  return bounds;
 }
 
 void ClearingModel::set_integrality(HighsVarType type) {
@@ -134,18 +123,19 @@ void ClearingModel::set_integrality(HighsVarType type) {
              "HiGHS refused the integrality of the accepted orders");
 }
 
-void ClearingModel::set_bounds(std::int32_t first, const std::vector<double>& lower, const std::vector<double>& upper) {
-  if (lower.empty()) return;
-  require_ok(
-      solver_.changeColsBounds(first, first + static_cast<HighsInt>(lower.size()) - 1, lower.data(), upper.data()),
-      "HiGHS refused the bounds of the accepted orders");
+void ClearingModel::set_bounds(const Bounds& bounds) {
+  if (bounds.lower.empty()) return;
+  require_ok(solver_.changeColsBounds(0, static_cast<HighsInt>(bounds.lower.size()) - 1, bounds.lower.data(),
+                                      bounds.upper.data()),
+             "HiGHS refused the bounds of the accepted orders");
 }
 
 void ClearingModel::read_prices(ClearingResult& result) const {
   const HighsSolution& solution = solver_.getSolution();
   const auto price = [&](std::size_t balance) {
     const std::int32_t row = program_.balance_row[balance];
-    return row < 0 ? std::numeric_limits<double>::quiet_NaN() : solution.row_dual[static_cast<std::size_t>(row)];
+    if (row < 0) return std::numeric_limits<double>::quiet_NaN();
+    return program_.value_scale * solution.row_dual[static_cast<std::size_t>(row)];
   };
   const auto value = [&](std::int32_t column) { return solution.col_value[static_cast<std::size_t>(column)]; };
   for (std::size_t p = 0; p < input_.n_periods(); ++p) {

@@ -35,16 +35,22 @@ class ClearingModel {
   const std::vector<double>& last_solution() const { return last_solution_; }
 
  private:
+  /// Of all shares and decisions. The flows stand behind them, and keep theirs.
+  struct Bounds {
+    std::vector<double> lower;
+    std::vector<double> upper;
+  };
+
   void buildModel(bool verbose, double mip_rel_gap, double time_limit_s);
-  void allow(const std::vector<std::uint8_t>& sco_allowed, const std::vector<std::uint8_t>& block_allowed);
-  void fix_integers();
+  Bounds allowed_bounds(const std::vector<std::uint8_t>& sco_allowed,
+                        const std::vector<std::uint8_t>& block_allowed) const;
   void set_integrality(HighsVarType type);
-  /// Of the columns from `first` on.
-  void set_bounds(std::int32_t first, const std::vector<double>& lower, const std::vector<double>& upper);
+  void set_bounds(const Bounds& bounds);
   void read_prices(ClearingResult& result) const;
 
   ClearingInput input_;
   ClearingProgram program_;
+  Bounds bounds_;  // of every candidate
   Highs solver_;
   std::vector<double> last_solution_;
   double default_mip_rel_gap_ = -1.0;

@@ -92,6 +92,16 @@ void add_columns(const ClearingInput& input, ClearingProgram& program) {
   }
 }
 
+/// HiGHS aborts at costs so great that their rounding exceeds its tolerances.
+void scale_costs(ClearingProgram& program) {
+  constexpr double greatest_cost = 1e8;
+  std::vector<double>& costs = program.lp.col_cost_;
+  double greatest = 0.0;
+  for (const double cost : costs) greatest = std::max(greatest, std::abs(cost));
+  while (greatest / program.value_scale > greatest_cost) program.value_scale *= 2.0;  // which rounds nothing
+  for (double& cost : costs) cost /= program.value_scale;
+}
+
 /// A zone without orders balances too, by its exchange alone; it has no price.
 void add_balances(const ClearingInput& input, ClearingProgram& program) {
   std::vector<Row> balances(2 * input.n_periods());
@@ -153,6 +163,7 @@ ClearingProgram build_program(const ClearingInput& input) {
   program.lp.a_matrix_.format_ = MatrixFormat::kRowwise;
   number_columns(input, program);
   add_columns(input, program);
+  scale_costs(program);
   add_balances(input, program);
   add_blocks(input, program);
   add_complex_orders(input, program);
