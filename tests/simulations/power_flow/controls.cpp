@@ -93,6 +93,17 @@ TEST_CASE("a machine at its limit gets its set point back when the voltage passe
   }
 }
 
+TEST_CASE("a voltage that a script holds at a bus without devices has no limits") {
+  MultiCircuit grid = chain(2);
+  add_load(grid, {.bus = grid.buses[1], .P = 60.0, .Q = 60.0});
+  Logger logger;
+  NumericalCircuit nc = compile(grid, logger);
+  nc.bus_data.set_type(1, BusMode::PV);
+  const auto results = multi_island_pf_nc(nc, with_limits());
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.0));
+}
+
 TEST_CASE("controls act on a start that balances already") {
   MultiCircuit grid = chain(2);
   add_generator(grid, {.bus = grid.buses[1], .Qmin = 5.0, .Qmax = 10.0});

@@ -79,6 +79,8 @@ TEST_CASE("the linear methods are right to first order") {
   CHECK(std::arg(dc.V[1]) == doctest::Approx(-0.5 * X));
   CHECK(dc.Sf[0] == Complex(dc.Sf[0].real(), 0.0));
   CHECK(dc.Sf[0].real() == doctest::Approx(50.0));
+  CHECK(dc.Scalc[1].real() == doctest::Approx(-50.0));  // its own flows, while the mismatch is that of the AC equations
+  CHECK(dc.norm_f > 0.1);
 
   const auto ac = run(grid, with(SolverType::LACPF));
   CHECK(ac.converged);

@@ -24,6 +24,7 @@ class RandomGrid {
  public:
   MultiCircuit grid = empty_grid();
   PowerFlowOptions options;
+  CompileOptions compile_options;
   std::string text;
 
   explicit RandomGrid(unsigned seed) : random_(seed) {
@@ -49,13 +50,20 @@ class RandomGrid {
   }
 
   void choose_options() {
-    options.retry_with_other_methods = false;
+    options.retry_with_other_methods = chance(0.2);
+    options.initialize_angles = chance(0.2);
+    options.ignore_single_node_islands = chance(0.2);
     if (chance(0.5)) options.tolerance = 1e-10;
     options.control_q = chance(0.7);
     options.distributed_slack = chance(0.4);
-    options.control_remote_voltage = chance(0.8);
-    tell("tolerance {}, control_q {}, distributed_slack {}, control_remote_voltage {}", options.tolerance,
-         options.control_q, options.distributed_slack, options.control_remote_voltage);
+    compile_options.control_remote_voltage = chance(0.8);
+    compile_options.use_stored_guess = chance(0.1);
+    tell("tolerance {}, control_q {}, distributed_slack {}", options.tolerance, options.control_q,
+         options.distributed_slack);
+    tell("retry_with_other_methods {}, initialize_angles {}, ignore_single_node_islands {}",
+         options.retry_with_other_methods, options.initialize_angles, options.ignore_single_node_islands);
+    tell("control_remote_voltage {}, use_stored_guess {}", compile_options.control_remote_voltage,
+         compile_options.use_stored_guess);
   }
 
   void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
@@ -68,7 +76,9 @@ class RandomGrid {
   void add_network() {
     const std::size_t n = 3 + pick(5);
     for (std::size_t i = 0; i < n; ++i) {
-      add_bus(grid, {.name = std::to_string(i), .is_slack = i == 0});
+      const bool is_slack = i == 0 || chance(0.05);
+      add_bus(grid, {.name = std::to_string(i), .is_slack = is_slack});
+      if (is_slack) tell("slack bus {}", i);
       if (i > 0) connect(grid.buses[pick(i)], grid.buses[i]);
     }
     connect(grid.buses[0], grid.buses[n - 1]);
@@ -173,10 +183,15 @@ class RandomGrid {
       add(grid, grid.static_generators, StaticGeneratorArgs{.bus = bus, .P = 5.0, .Q = 2.0});
       tell("static generator at {}: P 5, Q 2", bus->name);
     }
-    if (chance(0.05)) {
+    if (chance(0.1)) {
+      add(grid, grid.current_injections, CurrentInjectionArgs{.bus = bus, .Ir = 4.0, .Ii = -3.0});
+      tell("current injection at {}: Ir 4, Ii -3", bus->name);
+    }
+    if (chance(0.07)) {
       const double Vm = between(0.99, 1.03);
-      add(grid, grid.external_grids, ExternalGridArgs{.bus = bus, .Vm = Vm, .P = 5.0, .mode = ExternalGridMode::PV});
-      tell("external grid at {}: P 5, V {}", bus->name, Vm);
+      const auto mode = chance(0.3) ? ExternalGridMode::VD : ExternalGridMode::PV;
+      add(grid, grid.external_grids, ExternalGridArgs{.bus = bus, .Vm = Vm, .P = 5.0, .mode = mode});
+      tell("external grid at {}: P 5, V {}, mode {}", bus->name, Vm, static_cast<int>(mode));
     }
     if (chance(0.1)) add_hvdc_line(bus, any_bus());
   }
@@ -214,10 +229,11 @@ class Checker {
   Checker(const NumericalCircuit& nc, const PowerFlowOptions& options, const NumericPowerFlowResults& results)
       : nc_(nc), options_(options), results_(results), Vm_(arma::abs(results.V)) {
     check_balance();
+    if (options.distributed_slack) check_shares();
+    if (is_dc()) return;
     check_machines(nc.generator_data, results.gen_q);
     check_machines(nc.battery_data, results.battery_q);
     check_shunts();
-    if (options.distributed_slack) check_shares();
   }
 
  private:
@@ -225,6 +241,9 @@ class Checker {
   void complain(std::format_string<Args...> format, Args&&... args) {
     complaints.push_back(std::format(format, std::forward<Args>(args)...));
   }
+
+  /// The DC power flow knows no reactive power.
+  bool is_dc() const { return options_.solver_type == SolverType::DC; }
 
   void check_balance() {
     const auto n = nc_.bus_data.nbus;
@@ -265,6 +284,7 @@ class Checker {
     }
     for (std::size_t i = 0; i < n; ++i) {
       if (nc_.bus_data.bus_types[i] == BusMode::Slack && !has_machine[i]) continue;
+      if (is_dc()) left[i].imag(0.0);
       if (Vm_[i] > 0.0 && nc_.bus_data.active[i] && std::abs(left[i]) > 1e-6) {
         complain("bus {} is out of balance by {} + j{}", nc_.bus_data.names[i], left[i].real(), left[i].imag());
       }
@@ -333,9 +353,13 @@ class Checker {
     };
     check(nc_.generator_data, results_.gen_p);
     check(nc_.battery_data, results_.battery_p);
-    const double drawn_by_shunts = Vm_[0] * Vm_[0] * nc_.get_yshunt_bus_pu()[0].real() * nc_.Sbase;
-    const double off = results_.Scalc[0].real() + drawn_by_shunts - share * nc_.bus_data.installed_power[0];
-    if (std::abs(off) > 1e-3) complain("the slack bus is {} MW off its share", off);
+    double off = 0.0;
+    const arma::cx_vec shunts = nc_.get_yshunt_bus_pu() * nc_.Sbase;
+    for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
+      if (nc_.bus_data.bus_types[i] != BusMode::Slack || !nc_.bus_data.active[i]) continue;
+      off += results_.Scalc[i].real() + Vm_[i] * Vm_[i] * shunts[i].real() - share * nc_.bus_data.installed_power[i];
+    }
+    if (std::abs(off) > 1e-3) complain("the slack buses are {} MW off their share", off);
   }
 
   const NumericalCircuit& nc_;
@@ -354,29 +378,28 @@ std::string joined(const std::vector<std::string>& lines) {
 
 TEST_CASE("every control and every solver give one answer on grids drawn at random") {
   constexpr unsigned grids = 150;
+  const std::vector all_but_one{SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED,
+                                SolverType::DC};
   std::map<SolverType, unsigned> solved;
   for (unsigned seed = 0; seed < grids; ++seed) {
     RandomGrid random(seed);
     Logger logger;
-    const NumericalCircuit nc =
-        compile(random.grid, logger, 0, {.control_remote_voltage = random.options.control_remote_voltage});
+    const NumericalCircuit nc = compile(random.grid, logger, 0, random.compile_options);
     arma::cx_vec V;
-    for (const SolverType solver :
-         {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED, SolverType::GAUSS}) {
+    const auto solve_with = [&](SolverType solver) {
       random.options.solver_type = solver;
       random.options.max_iter = solver == SolverType::GAUSS ? 5000 : 100;
       const auto results = multi_island_pf_nc(nc, random.options);
-      if (!results.converged) continue;
+      if (!results.converged) return;
       ++solved[solver];
       INFO(random.text, solver_type_to_text(solver));
       CHECK(joined(Checker(nc, random.options, results).complaints) == "");
       if (V.is_empty()) V = results.V;
-      CHECK(arma::abs(results.V - V).max() < 1e-5);
-    }
+      if (solver != SolverType::DC) CHECK(arma::abs(results.V - V).max() < 1e-5);
+    };
+    std::ranges::for_each(all_but_one, solve_with);
+    solve_with(SolverType::GAUSS);
   }
-  for (const SolverType solver :
-       {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED}) {
-    CHECK(solved[solver] == grids);
-  }
+  for (const SolverType solver : all_but_one) CHECK(solved[solver] == grids);
   CHECK(solved[SolverType::GAUSS] > 0.9 * grids);  // it has no step for remote regulation
 }

@@ -5,6 +5,7 @@
 
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
+#include "engine/simulations/power_flow/numerical_methods/solver.hpp"
 
 namespace zelk {
 
@@ -79,7 +80,7 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   const auto start = std::chrono::steady_clock::now();
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
-  const double tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
+  const double tolerance = sensible_tolerance(options.tolerance);
   logger.add_info("Using limited features power flow");
 
   NumericPowerFlowResults best = empty_results(problem.circuit);

@@ -141,7 +141,8 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   if (options.initialize_angles && !is_direct) {
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
-    V0 = solve_islands(nc, linear, V0, S, logger).results.V;
+    Logger said_again;
+    V0 = solve_islands(nc, linear, V0, S, said_again).results.V;
   }
 
   auto [results, controls] = solve_islands(nc, options, V0, S, logger);

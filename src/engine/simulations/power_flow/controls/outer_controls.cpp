@@ -33,7 +33,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
   constexpr int most_rounds = 100;
   constexpr double finest_tolerance = 1e-10;
-  const double final_tolerance = options.tolerance > 0.0 ? options.tolerance : 0.0;
+  const double final_tolerance = sensible_tolerance(options.tolerance);
   double tolerance = final_tolerance;
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;

@@ -1,90 +1,72 @@
 #include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 
 namespace zelk {
 
-namespace {
-
-/// What the devices of a bus do before their limits are looked at.
-struct Scheduled {
-  double Q = 0.0;  // of the machines, per unit
-  double B = 0.0;  // of the continuous shunts
-};
-
-}  // namespace
-
 ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links,
                                bool machines_are_limited) {
-  const NumericalCircuit& circuit = problem.circuit;
-  const std::vector<BusMode>& types = problem.indices.types;
-  if (!machines_are_limited && !arma::any(circuit.shunt_data.controllable)) return;
+  if (!machines_are_limited && !arma::any(problem.circuit.shunt_data.controllable)) return;
+  find_supports(problem, set_points);
+  add_devices(problem.circuit, links, machines_are_limited);
+  std::erase_if(supports_, [](const Support& support) { return !support.has_limits(); });
+  // From here on the problem specifies what the others at the bus inject; these devices come on top.
+  for (const Support& support : supports_) {
+    problem.S[support.bus] -= std::complex(0.0, support.scheduled_Q);
+    problem.Y[support.bus] += std::complex(0.0, support.scheduled_B);
+  }
+}
 
+void ReactiveLimits::find_supports(const IslandProblem& problem, const arma::vec& set_points) {
+  for (const auto bus : problem.indices.pv) supports_.push_back({bus, bus, set_points[bus]});
+  const arma::ivec regulated = find_regulated_buses(problem.circuit, problem.indices);
+  for (const auto bus : problem.indices.p) {
+    if (regulated[bus] < 0) continue;
+    const auto target = static_cast<arma::uword>(regulated[bus]);
+    supports_.push_back({bus, target, set_points[target]});
+  }
+}
+
+void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited) {
   constexpr double unlimited = std::numeric_limits<double>::infinity();
-  std::vector<Scheduled> scheduled(types.size());
-  std::vector<Support> supports(types.size());
-  const arma::ivec regulated = find_regulated_buses(circuit, problem.indices);
-  for (std::size_t i = 0; i < types.size(); ++i) {
-    supports[i].bus = i;
-    supports[i].target = types[i] == BusMode::PV || regulated[i] < 0 ? i : static_cast<arma::uword>(regulated[i]);
-    supports[i].set_point = set_points[supports[i].target];
-  }
-  const auto support_at = [&](arma::sword bus) -> Support* {
-    if (bus < 0 || (types[bus] != BusMode::PV && types[bus] != BusMode::P)) return nullptr;
-    supports[bus].is_used = true;
-    return &supports[bus];
+  const double Sbase = circuit.Sbase;
+  std::vector<Support*> support_at(circuit.bus_data.nbus);
+  for (Support& support : supports_) support_at[support.bus] = &support;
+  const auto for_each_holder = [&](const auto& devices, auto&& add) {
+    for (std::size_t i = 0; i < devices.nelm; ++i) {
+      if (!devices.active[i] || !devices.controllable[i] || devices.bus_idx[i] < 0) continue;
+      if (Support* support = support_at[devices.bus_idx[i]]) add(*support, i);
+    }
   };
 
-  const ShuntData& shunts = circuit.shunt_data;
-  for (std::size_t i = 0; i < shunts.nelm; ++i) {
-    if (!shunts.active[i] || !shunts.controllable[i]) continue;
-    if (Support* support = support_at(shunts.bus_idx[i])) {
-      support->Bmin += shunts.qmin[i] / circuit.Sbase;
-      support->Bmax += shunts.qmax[i] / circuit.Sbase;
-      scheduled[support->bus].B += shunts.Y[i].imag() / circuit.Sbase;
-    }
-  }
-  const auto add_range = [&](Support& support, double Qmin, double Qmax) {
-    support.Qmin += machines_are_limited ? Qmin : -unlimited;
-    support.Qmax += machines_are_limited ? Qmax : unlimited;
-  };
   const auto add_machines = [&](const GeneratorData& machines) {
-    for (std::size_t i = 0; i < machines.nelm; ++i) {
-      if (!machines.active[i] || !machines.controllable[i]) continue;
-      if (Support* support = support_at(machines.bus_idx[i])) {
-        add_range(*support, machines.qmin[i] / circuit.Sbase, machines.qmax[i] / circuit.Sbase);
-        scheduled[support->bus].Q += machines.q[i] / circuit.Sbase;
-      }
-    }
+    for_each_holder(machines, [&](Support& support, std::size_t i) {
+      support.add_range(machines.qmin[i] / Sbase, machines.qmax[i] / Sbase);
+      support.scheduled_Q += machines.q[i] / Sbase;
+      support.has_machines = true;
+    });
   };
   add_machines(circuit.generator_data);
   add_machines(circuit.battery_data);
-  for (std::size_t i = 0; i < types.size(); ++i) {
-    if (links.Qmin[i] == 0.0 && links.Qmax[i] == 0.0) continue;
-    if (Support* support = support_at(static_cast<arma::sword>(i))) {
-      add_range(*support, links.Qmin[i], links.Qmax[i]);
-    }
+  for (Support& support : supports_) {
+    const arma::uword bus = support.bus;
+    support.add_range(links.Qmin[bus], links.Qmax[bus]);
+    if (links.Qmin[bus] != 0.0 || links.Qmax[bus] != 0.0) support.has_machines = true;
+    if (support.has_machines && !machines_are_limited) support.add_range(-unlimited, unlimited);
   }
-  const LoadData& grids = circuit.load_data;  // a neighbouring grid that holds a voltage has no limits
-  for (std::size_t i = 0; i < grids.nelm; ++i) {
-    if (!grids.active[i] || !grids.controllable[i]) continue;
-    if (Support* support = support_at(grids.bus_idx[i])) {
-      support->Qmin = -unlimited;
-      support->Qmax = unlimited;
-    }
-  }
+  // A neighbouring grid that holds a voltage has no limits.
+  for_each_holder(circuit.load_data, [&](Support& support, std::size_t) { support.add_range(-unlimited, unlimited); });
 
-  for (const Support& support : supports) {
-    if (!support.is_used || (support.Qmin == -unlimited && support.Qmax == unlimited)) continue;
-    // From here on the problem specifies what the others at the bus inject; these devices come on top.
-    problem.S[support.bus] -= std::complex(0.0, scheduled[support.bus].Q);
-    problem.Y[support.bus] += std::complex(0.0, scheduled[support.bus].B);
-    supports_.push_back(support);
-  }
+  const ShuntData& shunts = circuit.shunt_data;
+  for_each_holder(shunts, [&](Support& support, std::size_t i) {
+    support.Bmin += shunts.qmin[i] / Sbase;
+    support.Bmax += shunts.qmax[i] / Sbase;
+    support.scheduled_B += shunts.Y[i].imag() / Sbase;
+    support.has_shunts = true;
+  });
 }
 
 bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) {
@@ -97,8 +79,9 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
     if (!move) continue;
     if (move->to == At::SetPoint && support.releases == most_releases) {
       support.is_left_at_limit = true;
-      logger.add_warning("A bus keeps switching between its voltage set point and its reactive limit: it stays there",
-                         problem.circuit.bus_data.names[support.bus]);
+      logger.add_warning(
+          "A bus that keeps switching between its voltage set point and its reactive limit is left there",
+          problem.circuit.bus_data.names[support.bus]);
       continue;
     }
     moves.push_back(*move);
@@ -111,7 +94,7 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
 }
 
 std::optional<ReactiveLimits::Move> ReactiveLimits::move_of(Support& support, const IslandProblem& problem,
-                                                            const SolvedState& state) const {
+                                                            const SolvedState& state) {
   if (support.is_left_at_limit) return std::nullopt;
   if (support.at != At::SetPoint) {
     const double beyond = state.Vm[support.target] - support.set_point;

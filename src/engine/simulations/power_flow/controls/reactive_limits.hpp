@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 
 #include "engine/core/logger.hpp"
@@ -24,20 +25,28 @@ class ReactiveLimits {
  private:
   enum class At { SetPoint, Lower, Upper };
 
-  /// The devices of one bus, which hold a voltage together.
+  /// The devices of one bus, which hold a voltage together. All per unit.
   struct Support {
-    arma::uword bus = 0;
-    arma::uword target = 0;  // bus whose voltage they hold
-    double set_point = 0.0;
-    double Qmin = 0.0;
+    arma::uword bus;
+    arma::uword target;  // bus whose voltage they hold
+    double set_point;
+    double Qmin = 0.0;  // of the machines and links
     double Qmax = 0.0;
-    double Bmin = 0.0;
+    double Bmin = 0.0;  // of the continuous shunts
     double Bmax = 0.0;
-    bool is_used = false;
+    double scheduled_Q = 0.0;
+    double scheduled_B = 0.0;
+    bool has_machines = false;  // or links
+    bool has_shunts = false;
     At at = At::SetPoint;
     int releases = 0;
     bool is_left_at_limit = false;
 
+    void add_range(double Q1, double Q2) {
+      Qmin += Q1;
+      Qmax += Q2;
+    }
+    bool has_limits() const { return (has_machines || has_shunts) && (std::isfinite(Qmin) || std::isfinite(Qmax)); }
     std::complex<double> limit_S() const { return {0.0, at == At::Lower ? Qmin : Qmax}; }
     std::complex<double> limit_Y() const { return {0.0, at == At::Lower ? -Bmin : -Bmax}; }
   };
@@ -47,7 +56,10 @@ class ReactiveLimits {
     double urgency;
   };
 
-  std::optional<Move> move_of(Support& support, const IslandProblem& problem, const SolvedState& state) const;
+  void find_supports(const IslandProblem& problem, const arma::vec& set_points);
+  void add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited);
+
+  static std::optional<Move> move_of(Support& support, const IslandProblem& problem, const SolvedState& state);
   static void apply(const Move& move, IslandProblem& problem, arma::cx_vec& V);
 
   std::vector<Support> supports_;

@@ -12,6 +12,9 @@ struct SolverSettings {
   int verbose = 0;            // from 2 on the solver prints its state
 };
 
+/// A tolerance that makes no sense counts as 0: only an exact solution meets it.
+inline double sensible_tolerance(double tolerance) { return tolerance > 0.0 ? tolerance : 0.0; }
+
 /// Mismatch, per unit, that no output of a device shows any more.
 inline constexpr double balanced = 5e-9;
 
