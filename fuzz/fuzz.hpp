@@ -10,6 +10,7 @@
 //
 // A fault ends the run and leaves the text that led to it; the program given that file shows the fault again.
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <iostream>
@@ -18,6 +19,7 @@
 #include <string_view>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/notes.hpp"
 #include "engine/core/text.hpp"
 
 namespace zelk {
@@ -63,6 +65,7 @@ int run_input(const std::uint8_t* data, std::size_t size, Read read) {
     throw;
   } catch (const std::exception& error) {
     check_text(error.what());
+    if (const auto* noted = dynamic_cast<const Notes*>(&error)) std::ranges::for_each(noted->notes, check_text);
   }
   check_texts(logger);
   return 0;
