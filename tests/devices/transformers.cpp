@@ -108,6 +108,29 @@ TEST_CASE("a three-winding transformer computes the pairs that have test data, a
   CHECK(transformer.x31() == 0.7);
 }
 
+TEST_CASE("without values between its windings, a three-winding transformer leaves theirs") {
+  Transformer3W transformer({.bus1 = bus(132)});
+  Winding& winding = *transformer.winding1();
+  CHECK(winding.X == 0.0);
+  const auto set = [&] { winding.R = 0.01, winding.X = 0.1, winding.G = 0.002, winding.B = -0.02; };
+  const auto is_kept = [&] {
+    return winding.R == 0.01 && winding.X == 0.1 && winding.G == 0.002 && winding.B == -0.02;
+  };
+  set();
+  transformer.set_rate12(50.0);
+  transformer.set_x23(0.0);
+  transformer.set_winding1(transformer.winding1());
+  transformer.recompute();
+  CHECK(is_kept());
+  CHECK(winding.nominal_power == 50.0);
+
+  transformer.set_x12(0.3);
+  CHECK(winding.X == 0.15);
+  CHECK(winding.B == 0.0);
+  transformer.set_x12(0.0);
+  CHECK(winding.X == 0.0);
+}
+
 TEST_CASE("a copied transformer is linked to other windings without touching either") {
   const Transformer3W source({.bus1 = bus(132), .r12 = 0.1});
   const auto winding = std::make_shared<Winding>(*source.winding1());
@@ -157,6 +180,9 @@ TEST_CASE("a transformer of N windings keeps windings and buses together") {
 TEST_CASE("the core losses of N windings stand on the first, and impedances without test data stay") {
   TransformerNW transformer({.winding_count = 2});
   for (const auto& winding : transformer.windings()) winding->nominal_power = 10.0;
+  transformer.get_winding(1)->B = -0.02;
+  transformer.recalculate_windings_from_definition();
+  CHECK(transformer.get_winding(1)->B == -0.02);
   transformer.get_winding(0)->X = 0.3;
   transformer.get_winding(1)->short_circuit_voltage = 10.0;
   transformer.fill_from_design_values(10.0, 1.0);
@@ -165,6 +191,9 @@ TEST_CASE("the core losses of N windings stand on the first, and impedances with
   CHECK(transformer.get_winding(0)->G == 0.0001);
   CHECK(transformer.get_winding(0)->B == -0.000995);
   CHECK(transformer.get_winding(1)->G == 0.0);
+  CHECK(transformer.get_winding(1)->B == 0.0);
+  transformer.set_Pfe(0.0);
+  CHECK(transformer.get_winding(0)->B == 0.0);
 }
 
 TEST_CASE("three-phase blocks agree with the connection") {

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "engine/core/notes.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/devices/load.hpp"
 #include "tests/archives.hpp"
@@ -130,43 +131,66 @@ TEST_CASE("a damaged document is named, and the others are read") {
   }
 }
 
-TEST_CASE("what cannot be read around is thrown, and the log names device and document") {
+namespace {
+
+/// The notes of the exception that ends the reading.
+Texts notes_of(const Documents& documents, Logger& logger) {
+  try {
+    read_archive(documents, logger);
+  } catch (const Notes& error) {
+    return error.notes;
+  }
+  return {};
+}
+
+}  // namespace
+
+TEST_CASE("what cannot be read around is thrown, with document, device and key") {
   const std::string steps = R"("is_sparse": false, "default": 0, "dense_data")";
-  const Documents cases = {
-      {"bus", R"([{"name": "B", "Vnom": "132"}])"},
-      {"bus", R"([{"name": "B", "is_dc": 1}])"},
-      {"bus", R"([{"name": "B", "Vm0": null}])"},
-      {"bus", R"([{"name": "B", "action": "add"}])"},
-      {"bus", R"([{"name": "B", "device_type": "bus"}])"},
-      {"bus", R"([{"name": "B", "build_status": "planned"}])"},
-      {"load", R"([{"name": "B", "P_prof": {"size": 1, )" + steps + R"(: ["1"]}}])"},
-      {"load", R"([{"name": "B", "P_prof": {"size": 2e9, )" + steps + R"(: []}}])"},
-      {"generator", R"([{"name": "B", "control_bus_prof": "B1"}])"},
-      {"line", R"([{"name": "B", "contingency_factor": 0}])"},
-      {"transformer2w", R"([{"name": "B", "conn": "sd"}])"},
-      {"transformernw", R"([{"name": "B", "winding_count": 2000000000}])"},
-      {"transformernw", R"([{"name": "B", "winding_count": 20000000000000000000000}])"},
-      {"linear_shunt", R"([{"name": "B", "b_steps": [1, "2"]}])"},
-      {"contingency", R"([{"name": "B", "prop": "Active"}])"},
+  struct Case {
+    std::string document, key, value;
+  };
+  const Case cases[] = {
+      {"bus", "Vnom", R"("132")"},
+      {"bus", "is_dc", "1"},
+      {"bus", "Vm0", "null"},
+      {"bus", "action", R"("add")"},
+      {"bus", "device_type", R"("bus")"},
+      {"bus", "build_status", R"("planned")"},
+      {"area", "spinning_reserve_requirement", "true"},
+      {"load", "P_prof", R"({"size": 1, )" + steps + R"(: ["1"]})"},
+      {"load", "P_prof", R"({"size": 2e9, )" + steps + ": []}"},
+      {"generator", "control_bus_prof", R"("B1")"},
+      {"line", "contingency_factor", "0"},
+      {"transformer2w", "conn", R"("sd")"},
+      {"transformer3w", "active", "1"},
+      {"transformernw", "winding_count", "2000000000"},
+      {"transformernw", "winding_count", "20000000000000000000000"},
+      {"linear_shunt", "b_steps", R"([1, "2"])"},
+      {"contingency", "prop", R"("Active")"},
   };
   const Captured console(std::cerr);
-  for (const auto& [name, text] : cases) {
-    CAPTURE(text);
+  for (const auto& [document, key, value] : cases) {
+    CAPTURE(document);
+    CAPTURE(key);
+    const std::string entry = "model_data/" + document + ".model";
+    const std::string attribute = key.substr(0, key.find("_prof"));
     Logger logger;
-    CHECK_THROWS_AS(read_archive({{name, text}}, logger), std::exception);
+    CHECK(notes_of({{document, R"([{"name": "B", ")" + key + "\": " + value + "}]"}}, logger) ==
+          Texts{"in " + entry + ", device B, key \"" + attribute + "\""});
     REQUIRE(logger.entries.size() == 1);
     CHECK(logger.entries[0].device == "B");
-    CHECK(logger.entries[0].device_class == "model_data/" + name + ".model");
+    CHECK(logger.entries[0].device_class == entry);
+    CHECK(logger.entries[0].device_property == attribute);
   }
-  for (const Documents& documents : {Documents{{"time", R"({"unix": [0, 1.5]})"}},
-                                     {{"time", R"({"unix": 7})"}},
-                                     {{"time", "[]"}},
-                                     {{"circuit", R"({"Sbase": "100"})"}},
-                                     {{"bus", "[7]"}}}) {
-    CAPTURE(documents);
-    Logger logger;
-    CHECK_THROWS_AS(read_archive(documents, logger), std::runtime_error);
-  }
+
+  Logger logger;
+  const std::string time = "in model_data/time.model";
+  CHECK(notes_of({{"time", R"({"unix": [0, 1.5]})"}}, logger) == Texts{"in the array \"unix\"", time});
+  CHECK(notes_of({{"time", R"({"unix": 7})"}}, logger) == Texts{time});
+  CHECK(notes_of({{"time", "[]"}}, logger) == Texts{time});
+  CHECK(notes_of({{"circuit", R"({"Sbase": "100"})"}}, logger) == Texts{"in model_data/circuit.model"});
+  CHECK(notes_of({{"bus", "[7]"}}, logger) == Texts{"in model_data/bus.model, device Bus1"});
 }
 
 TEST_CASE("series that do not fit the time steps are told once a document") {

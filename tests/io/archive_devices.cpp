@@ -333,7 +333,8 @@ TEST_CASE("lines, switches and links are read") {
 
 TEST_CASE("converters are read and turned") {
   const Captured console(std::cout);
-  const MultiCircuit grid = read_archive(
+  Logger logger;
+  const auto read = read_archive(
       {two_steps,
        {"bus", R"([{"idtag": "AC"}, {"idtag": "P", "is_dc": true}, {"idtag": "N", "is_dc": true}])"},
        {"line", R"([{"idtag": "L"}])"},
@@ -343,7 +344,12 @@ TEST_CASE("converters are read and turned") {
                       "alpha1 alpha2 alpha3 kdp control1_val_min control1_val_max control1_droop_val_min "
                       "control1_droop_val_max control2_val_min control2_val_max control2_droop_val_min "
                       "control2_droop_val_max min_ac_voltage ysvs control1_val control2_val control1_val_droop "
-                      "control1_droop_val control2_val_droop control2_droop_val")}});
+                      "control1_droop_val control2_val_droop control2_droop_val")}},
+      logger);
+  REQUIRE(read);
+  CHECK(console.text().empty());
+  CHECK(log_of(logger, LogSeverity::Information) == Texts{"Corrected the connection direction of the Vsc device|VSC"});
+  const MultiCircuit& grid = *read;
   const Vsc& v = *grid.vscs[0];
   CHECK(counted(v.alpha1, v.alpha2, v.alpha3, v.kdp, v.control1_val_min, v.control1_val_max, v.control1_droop_val_min,
                 v.control1_droop_val_max, v.control2_val_min, v.control2_val_max, v.control2_droop_val_min,
@@ -357,6 +363,21 @@ TEST_CASE("converters are read and turned") {
   CHECK(v.control1_dev.get(1) == grid.lines[0]);
   CHECK(v.control2_dev.get(0) == nullptr);
   CHECK(v.control2_dev.get(1) == grid.buses[0]);
+}
+
+TEST_CASE("a converter that joins no AC to a DC bus is told, and costs nothing else") {
+  Logger logger;
+  const auto grid = read_archive({{"bus", R"([{"idtag": "A"}, {"idtag": "B"}, {"idtag": "D", "is_dc": true}])"},
+                                  {"vsc", R"([{"name": "wrong", "bus_from": "A", "bus_to": "B"},
+                                              {"name": "right", "bus_from": "D", "bus_to": "B"}])"},
+                                  {"switch", "[{}]"}},
+                                 logger);
+  REQUIRE(grid);
+  REQUIRE(logger.entries.size() == 1);
+  CHECK(log_of(logger, LogSeverity::Error) == Texts{"Vsc devices must be connected between AC and DC buses.|wrong"});
+  CHECK(grid->vscs[0]->bus_to == grid->buses[1]);
+  CHECK(grid->vscs.size() == 2);
+  CHECK(grid->switches.size() == 1);
 }
 
 TEST_CASE("transformers and windings are read") {
@@ -414,6 +435,53 @@ TEST_CASE("a transformer with three windings sets them, and computes them from a
 
   // x12 = 10 % of 100 MVA; winding 1 = (x12 + x31 - x23) / 2
   CHECK(read(R"("Vsc12": "20")").windings[0]->X == doctest::Approx(0.1));
+}
+
+TEST_CASE("windings keep their own values where their transformer has none") {
+  const std::string star = R"("bus0": "0", "bus1": "A", "bus2": "B", "bus3": "C", "winding1": "W1", "winding2": "W2",
+                              "winding3": "W3", "V1": 10, "V2": 10, "V3": 10, "rate1": 50)";
+  const auto winding = [](const std::string& name, const std::string& bus) {
+    return R"({"idtag": ")" + name + R"(", "bus_from": ")" + bus +
+           R"(", "bus_to": "0", "R": 0.01, "X": 0.1, "G": 0.002, "B": -0.02})";
+  };
+  const std::string windings = "[" + winding("W1", "A") + "," + winding("W2", "B") + "," + winding("W3", "C") + "]";
+  for (const auto& [document, text] : {
+           std::pair<std::string, std::string>{"transformer3w", star},
+           {"transformer3w", star + R"(, "r12": 0, "r23": 0, "x12": 0, "Pcu12": 0, "Vsc12": 0, "Pfe": 10, "I0": 1)"},
+           {"transformernw", R"("bus0": "0", "winding_count": 3)"},
+       }) {
+    CAPTURE(text);
+    const MultiCircuit grid =
+        read_archive({{"bus", R"([{"idtag": "0"}, {"idtag": "A"}, {"idtag": "B"}, {"idtag": "C"}])"},
+                      {"windings", windings},
+                      {document, "[{" + text + "}]"}});
+    for (const auto& w : grid.windings) {
+      CHECK(w->bus_to == grid.buses[0]);
+      CHECK(Numbers{w->R, w->X, w->G, w->B} == Numbers{0.01, 0.1, 0.002, -0.02});
+    }
+  }
+}
+
+TEST_CASE("a transformer of several windings is on or off as a whole") {
+  const auto read = [](const std::string& active, Logger& logger) {
+    return read_archive({two_steps,
+                         {"bus", R"([{"idtag": "0"}])"},
+                         {"windings", R"([{"bus_to": "0"}])"},
+                         {"transformernw", R"([{"name": "T", "bus0": "0", )" + active + "}]"}},
+                        logger);
+  };
+  Logger logger;
+  const auto off = read(R"("active": false)", logger);
+  CHECK_FALSE(off->transformers_nw[0]->active());
+  CHECK(off->windings[0]->active.to_list() == std::vector{false, false});
+  CHECK_FALSE(logger.has_logs());
+
+  const std::string outage = R"("active_prof": {"size": 2, "is_sparse": false, "default": true, "dense_data": )";
+  CHECK(read(outage + "[true, true]}", logger)->windings[0]->active.get(1));
+  CHECK_FALSE(logger.has_logs());
+  CHECK(read(outage + "[true, false]}", logger)->windings[0]->active.get(1));
+  CHECK(log_of(logger, LogSeverity::Warning) ==
+        Texts{"A transformer of several windings is on, or off, at every step as at the first|T"});
 }
 
 TEST_CASE("a transformer with N windings finds those at its star") {

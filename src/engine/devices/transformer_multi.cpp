@@ -45,6 +45,7 @@ Transformer3W::Transformer3W(Transformer3WArgs a)
                                                          .HV = V_[i],
                                                          .LV = star_voltage});
   }
+  compute_winding_impedances();
   delta_to_star();
 }
 
@@ -69,8 +70,14 @@ void Transformer3W::set_voltage(std::size_t i, double kv) {
   apply_winding_voltages();
 }
 
-void Transformer3W::set_pair(double& member, double value) {
-  member = value;
+void Transformer3W::set_impedance(double& pair, double pu) {
+  const bool counted_before = has_pair_impedances();
+  pair = pu;
+  if (counted_before || has_pair_impedances()) compute_winding_impedances();
+}
+
+void Transformer3W::set_rating(double& pair, double mva) {
+  pair = mva;
   delta_to_star();
 }
 
@@ -89,7 +96,21 @@ void Transformer3W::apply_winding_voltages() {
   }
 }
 
+bool Transformer3W::has_pair_impedances() const {
+  const auto is_set = [](double pu) { return pu != 0.0; };
+  return std::ranges::any_of(r_, is_set) || std::ranges::any_of(x_, is_set);
+}
+
 void Transformer3W::delta_to_star() {
+  if (has_pair_impedances()) compute_winding_impedances();
+  for (std::size_t i = 0; i < windings_.size(); ++i) {
+    if (!windings_[i] || rate_[i] <= 0.0) continue;
+    windings_[i]->rate().fill(rate_[i]);
+    windings_[i]->nominal_power = rate_[i];
+  }
+}
+
+void Transformer3W::compute_winding_impedances() {
   // Winding i stands between the pairs i and i - 1: z_1 = (z_12 + z_31 - z_23) / 2
   const auto star = [](const std::array<double, 3>& z, std::size_t i) {
     return (z[i] + z[(i + 2) % 3] - z[(i + 1) % 3]) / 2.0;
@@ -101,10 +122,6 @@ void Transformer3W::delta_to_star() {
     winding.X = star(x_, i);
     winding.G = 0.0;
     winding.B = 0.0;
-    if (rate_[i] > 0.0) {
-      winding.rate().fill(rate_[i]);
-      winding.nominal_power = rate_[i];
-    }
   }
 }
 
@@ -169,6 +186,10 @@ void TransformerNW::set_active(bool active) {
 }
 
 void TransformerNW::fill_from_design_values(double Pfe, double I0, double Sbase) {
+  if (has_open_circuit_test()) {
+    // What the former test gave goes with it.
+    for (const auto& winding : windings_) winding->G = winding->B = 0.0;
+  }
   Pfe_ = Pfe;
   I0_ = I0;
   recalculate_windings_from_definition(Sbase);
@@ -191,8 +212,10 @@ void TransformerNW::recalculate_windings_from_definition(double Sbase) {
       w.R = six_decimals(impedance.R);
       w.X = six_decimals(impedance.X);
     }
-    w.G = six_decimals(impedance.G);
-    w.B = six_decimals(impedance.B);
+    if (has_open_circuit_test()) {
+      w.G = six_decimals(impedance.G);
+      w.B = six_decimals(impedance.B);
+    }
   }
 }
 

@@ -80,7 +80,8 @@ class Transformer3W : public PhysicalDevice {
   void set_V2(double kv) { set_voltage(1, kv); }
   void set_V3(double kv) { set_voltage(2, kv); }
 
-  // Series impedance per unit and rating in MVA between two windings; writing one computes the star anew.
+  // Series impedance per unit and rating in MVA between two windings; writing one computes the star anew. As long as
+  // all impedances are 0, the windings keep their own.
   double r12() const { return r_[0]; }
   double r23() const { return r_[1]; }
   double r31() const { return r_[2]; }
@@ -90,15 +91,15 @@ class Transformer3W : public PhysicalDevice {
   double rate12() const { return rate_[0]; }
   double rate23() const { return rate_[1]; }
   double rate31() const { return rate_[2]; }
-  void set_r12(double pu) { set_pair(r_[0], pu); }
-  void set_r23(double pu) { set_pair(r_[1], pu); }
-  void set_r31(double pu) { set_pair(r_[2], pu); }
-  void set_x12(double pu) { set_pair(x_[0], pu); }
-  void set_x23(double pu) { set_pair(x_[1], pu); }
-  void set_x31(double pu) { set_pair(x_[2], pu); }
-  void set_rate12(double mva) { set_pair(rate_[0], mva); }
-  void set_rate23(double mva) { set_pair(rate_[1], mva); }
-  void set_rate31(double mva) { set_pair(rate_[2], mva); }
+  void set_r12(double pu) { set_impedance(r_[0], pu); }
+  void set_r23(double pu) { set_impedance(r_[1], pu); }
+  void set_r31(double pu) { set_impedance(r_[2], pu); }
+  void set_x12(double pu) { set_impedance(x_[0], pu); }
+  void set_x23(double pu) { set_impedance(x_[1], pu); }
+  void set_x31(double pu) { set_impedance(x_[2], pu); }
+  void set_rate12(double mva) { set_rating(rate_[0], mva); }
+  void set_rate23(double mva) { set_rating(rate_[1], mva); }
+  void set_rate31(double mva) { set_rating(rate_[2], mva); }
 
   using Buses = std::array<std::shared_ptr<Bus>, 4>;
   using Windings = std::array<std::shared_ptr<Winding>, 3>;
@@ -111,7 +112,7 @@ class Transformer3W : public PhysicalDevice {
   /// Runs each winding from its bus to the star bus.
   void connect_windings();
   void apply_winding_voltages();
-  /// Impedances and ratings of the windings from those between two of them.
+  /// Impedances and ratings of the windings from those between two of them, where there are any.
   void delta_to_star();
   /// Impedances between two windings from the nameplate, then the star. A pair without test data or rating keeps its.
   void recompute(double Sbase = 100.0);
@@ -120,7 +121,10 @@ class Transformer3W : public PhysicalDevice {
   void set_bus(std::size_t i, std::shared_ptr<Bus> bus);
   void set_winding(std::size_t i, std::shared_ptr<Winding> winding);
   void set_voltage(std::size_t i, double kv);
-  void set_pair(double& member, double value);
+  void set_impedance(double& pair, double pu);
+  void set_rating(double& pair, double mva);
+  bool has_pair_impedances() const;
+  void compute_winding_impedances();
 
   Buses buses_;
   Windings windings_;
@@ -168,7 +172,8 @@ class TransformerNW : public PhysicalDevice {
   void set_Pfe(double kw) { fill_from_design_values(kw, I0_); }
   void set_I0(double percent) { fill_from_design_values(Pfe_, percent); }
   void fill_from_design_values(double Pfe, double I0, double Sbase = 100.0);
-  /// Impedances of each winding from its own nameplate. A winding without test data keeps its.
+  /// Impedances of each winding from its own nameplate. Without a short-circuit test a winding keeps its R and X, and
+  /// without an open-circuit test of the transformer all of them keep G and B.
   void recalculate_windings_from_definition(double Sbase = 100.0);
 
   // Entry k of one list belongs to entry k of the other. A bus may be missing.
@@ -195,6 +200,7 @@ class TransformerNW : public PhysicalDevice {
 
  private:
   void attach_winding(Winding& winding, const std::shared_ptr<Bus>& bus, std::size_t index) const;
+  bool has_open_circuit_test() const { return Pfe_ > 0.0 && I0_ > 0.0; }
 
   std::shared_ptr<Bus> bus0_;
   std::vector<std::shared_ptr<Bus>> buses_;

@@ -35,18 +35,19 @@ Vsc::Vsc(VscArgs a)
       control1_val(a.nt, a.control1_val),
       control2_val(a.nt, a.control2_val) {
   monitor_loading.fill(true);
-  correct_direction();
+  if (correct_direction()) {
+    std::cout << "Corrected the connection direction of the Vsc device: " << name << std::endl;
+  }
 }
 
-void Vsc::correct_direction() {
-  if (!bus_from || !bus_to) return;
+bool Vsc::correct_direction() {
+  if (!bus_from || !bus_to) return false;
   if (bus_from->is_dc == bus_to->is_dc) {
     throw std::invalid_argument("Vsc devices must be connected between AC and DC buses.");
   }
-  if (bus_to->is_dc) {
-    std::swap(bus_from, bus_to);
-    std::cout << "Corrected the connection direction of the Vsc device: " << name << std::endl;
-  }
+  if (bus_from->is_dc) return false;
+  std::swap(bus_from, bus_to);
+  return true;
 }
 
 }  // namespace zelk

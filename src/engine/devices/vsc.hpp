@@ -89,9 +89,9 @@ class Vsc : public BranchParent {
 
   explicit Vsc(VscArgs args = {});
 
-  /// Turns a converter given from its AC to its DC bus, and refuses one between buses of the same kind. The constructor
-  /// does so too.
-  void correct_direction();
+  /// Turns a converter given from its AC to its DC bus, tells whether it did, and refuses one between buses of the same
+  /// kind. The constructor does so too.
+  bool correct_direction();
 };
 
 }  // namespace zelk

@@ -100,6 +100,21 @@ void read_device(const Element& element, HvdcLine& device) {
        FIELD(max_firing_angle_t), FIELD(length)});
 }
 
+namespace {
+
+/// A converter between two buses of the same kind stays as it is drawn, and carries no power.
+void correct_direction(Vsc& vsc, Logger& logger) {
+  const std::string device_class = device_type_to_text(vsc.device_type);
+  try {
+    if (!vsc.correct_direction()) return;
+    logger.add_info("Corrected the connection direction of the Vsc device", vsc.name, "", "", device_class);
+  } catch (const std::invalid_argument& error) {
+    logger.add_error(error.what(), vsc.name, "", "", device_class);
+  }
+}
+
+}  // namespace
+
 void read_device(const Element& element, Vsc& device) {
   read_fields_after<BranchParent>(element, device,
                                   {
@@ -129,7 +144,7 @@ void read_device(const Element& element, Vsc& device) {
                                       FIELD(control1_dev),
                                       FIELD(control2_dev),
                                   });
-  device.correct_direction();
+  correct_direction(device, element.logger);
 }
 
 // Of the shunt impedances, archives know a short and a long key; the long one counts.

@@ -17,6 +17,7 @@ struct Element {
   Logger& logger;
   const std::size_t nt;
   const double Sbase;  // MVA
+  const char*& key;    // what is being read: an exception tells it
 
   template <typename T>
   void read(const char* key, T& target) const {
@@ -67,7 +68,11 @@ using DeviceFields = std::initializer_list<DeviceField<std::type_identity_t<Devi
 
 template <typename Device>
 void read_fields(const Element& element, Device& device, DeviceFields<Device> fields) {
-  for (const DeviceField<Device>& field : fields) field.read(element, field.key, device);
+  for (const DeviceField<Device>& field : fields) {
+    element.key = field.key;
+    field.read(element, field.key, device);
+  }
+  element.key = "";
 }
 
 /// Reads the device as its base first.

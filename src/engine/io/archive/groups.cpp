@@ -36,12 +36,18 @@ void read_device(const Element& element, PhysicalDevice& device) {
                                     {{"modelling_authority", read_modelling_authority}, IF_TEXT(build_status)});
 }
 
-void read_device(const Element& element, Area& device) {
-  read_device(element, static_cast<GenericAreaGroup&>(device));
+namespace {
+
+void read_reserve(const Element& element, const char* key, Area& area) {
   parseJsonProfile<double>(
-      "spinning_reserve_requirement", element.json,
-      [&](Profile<double> series) { device.spinning_reserve_requirement_prof = std::move(series); },
-      [&](double value) { device.set_spinning_reserve_requirement_val(value); }, element.nt);
+      key, element.json, [&](Profile<double> series) { area.spinning_reserve_requirement_prof = std::move(series); },
+      [&](double value) { area.set_spinning_reserve_requirement_val(value); }, element.nt);
+}
+
+}  // namespace
+
+void read_device(const Element& element, Area& device) {
+  read_fields_after<GenericAreaGroup>(element, device, {{"spinning_reserve_requirement", read_reserve}});
 }
 
 void read_device(const Element& element, Technology& device) {

@@ -1,10 +1,12 @@
 #include "engine/io/archive/read_model_archive.hpp"
 
 #include <filesystem>
+#include <format>
 #include <functional>
 #include <iostream>
 #include <sstream>
 
+#include "engine/core/notes.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/io/archive/model_archive.hpp"
 #include "engine/io/archive/read_device.hpp"
@@ -39,29 +41,50 @@ bool has_known_version(const ModelArchive& archive) {
   return false;
 }
 
+/// Where an exception comes from.
+std::string place_text(const std::string& entry, const std::string& device = "", std::string_view key = "") {
+  std::string text = "in " + entry;
+  if (!device.empty()) text += ", device " + device;
+  if (!key.empty()) text += std::format(", key \"{}\"", key);
+  return text;
+}
+
 struct BaseValues {
   double Sbase = 100.0;  // MVA
   double fBase = 50.0;   // Hz
   std::string idtag;
 };
 
+/// Reads a document that holds one object, when it is there.
+template <typename Read>
+void read_object(const ModelArchive& archive, const std::string& entry, Logger& logger, const Read& read) {
+  const auto document = archive.read_json(entry, logger);
+  if (!document) return;
+  try {
+    read(JsonObject(*document));
+  } catch (const std::exception&) {
+    rethrow_with_note(place_text(entry));
+  }
+}
+
 /// From the circuit's own document or, without one, from the settings of the application.
 BaseValues read_base_values(const ModelArchive& archive, const std::string& folder, Logger& logger) {
   BaseValues base;
   const std::string circuit = folder + "/circuit.model";
   if (archive.has(circuit)) {
-    if (const auto document = archive.read_json(circuit, logger)) {
-      const JsonObject object(*document);
+    read_object(archive, circuit, logger, [&](const JsonObject& object) {
       object.read("Sbase", base.Sbase);
       object.read("fBase", base.fBase);
       object.read("idtag", base.idtag);
-    }
-  } else if (const auto settings = archive.read_json("gui_config.json", logger)) {
-    if (const JsonValue* general = JsonObject(*settings).find("general")) {
+    });
+  } else {
+    read_object(archive, "gui_config.json", logger, [&](const JsonObject& settings) {
+      const JsonValue* general = settings.find("general");
+      if (!general) return;
       const JsonObject object(*general);
       object.read("base_power", base.Sbase);
       object.read("frequency", base.fBase);
-    }
+    });
   }
   return base;
 }
@@ -69,19 +92,22 @@ BaseValues read_base_values(const ModelArchive& archive, const std::string& fold
 /// A grid without devices, with the archive's time stamps.
 MultiCircuit read_circuit(const ModelArchive& archive, const std::string& folder, Logger& logger) {
   const BaseValues base = read_base_values(archive, folder, logger);
-  const auto time = archive.read_json(folder + "/time.model", logger);
-  const JsonValue* stamps = time ? JsonObject(*time).find("unix") : nullptr;
-  if (!stamps) return {1, "", "", base.Sbase, base.fBase};
-
-  if (!stamps->IsArray()) throw std::runtime_error("Field 'unix' is not an array");
-  const std::size_t steps = stamps->Size();
-  MultiCircuit grid(std::max<std::size_t>(steps, 1), "", "", base.Sbase, base.fBase);
-  if (!base.idtag.empty()) grid.idtag = base.idtag;
-  for (std::size_t i = 0; i < steps; ++i) {
-    const JsonValue& stamp = (*stamps)[static_cast<rapidjson::SizeType>(i)];
-    if (!stamp.IsInt64()) throw std::runtime_error("Array contains non-integer elements");
-    grid.set_time_at(i, static_cast<double>(stamp.GetInt64()));
-  }
+  MultiCircuit grid(1, "", "", base.Sbase, base.fBase);
+  read_object(archive, folder + "/time.model", logger, [&](const JsonObject& time) {
+    const JsonValue* stamps = time.find("unix");
+    if (!stamps) return;
+    if (!stamps->IsArray()) throw std::runtime_error("Field 'unix' is not an array");
+    const std::size_t steps = stamps->Size();
+    grid = {std::max<std::size_t>(steps, 1), "", "", base.Sbase, base.fBase};
+    if (!base.idtag.empty()) grid.idtag = base.idtag;
+    for (std::size_t i = 0; i < steps; ++i) {
+      const JsonValue& stamp = (*stamps)[static_cast<rapidjson::SizeType>(i)];
+      if (!stamp.IsInt64()) {
+        throw Noted(std::runtime_error("Array contains non-integer elements"), "in the array \"unix\"");
+      }
+      grid.set_time_at(i, static_cast<double>(stamp.GetInt64()));
+    }
+  });
   return grid;
 }
 
@@ -128,11 +154,13 @@ class DeviceReader {
  private:
   template <typename T>
   void read_element(const std::string& entry, const JsonValue& object, const std::shared_ptr<T>& device) {
+    const char* key = "";
     try {
-      read_device({JsonObject(object), lookup_, logger_, grid.nt, grid.Sbase}, *device);
+      read_device({JsonObject(object), lookup_, logger_, grid.nt, grid.Sbase, key}, *device);
     } catch (const std::exception& error) {
-      logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry);
-      throw;
+      logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry, "",
+                        key);
+      rethrow_with_note(place_text(entry, device->name, key));
     }
     lookup_.register_device(device, logger_);
   }

@@ -63,11 +63,21 @@ void read_device(const Element& element, Transformer2W& device) {
 
 namespace {
 
-/// Whether a transformer that is switched as a whole is on: of a series, the first step counts.
-bool read_active(const Element& element, bool active) {
-  Profile<bool> series(element.nt, active);
-  element.read("active", series);
-  return series.get(0);
+void switch_transformer(Transformer3W& transformer, bool active) { transformer.active = active; }
+void switch_transformer(TransformerNW& transformer, bool active) { transformer.set_active(active); }
+
+/// Transformers of several windings are switched as a whole, for all steps as for the first.
+template <typename Transformer>
+void switch_as_a_whole(const Element& element, const char* key, Transformer& transformer) {
+  if (!element.json.find(key) && !element.json.find(std::string(key) + "_prof")) return;
+  Profile<bool> series(element.nt, true);
+  element.read(key, series);
+  const bool first = series.get(0);
+  switch_transformer(transformer, first);
+  if (std::ranges::contains(series.to_list(), !first)) {
+    element.logger.add_warning("A transformer of several windings is on, or off, at every step as at the first",
+                               transformer.name, "", "", device_type_to_text(transformer.device_type), "", key);
+  }
 }
 
 template <auto set, typename Device>
@@ -90,61 +100,70 @@ void set_part(const Element& element, const char* key, Transformer3W& transforme
 #define PAIR(name) {#name, set_number<&Transformer3W::set_##name>}
 
 void read_device(const Element& element, Transformer3W& device) {
-  read_device(element, static_cast<PhysicalDevice&>(device));
-  device.active = read_active(element, device.active);
-  read_fields(element, device,
-              {BUS(bus0),
-               BUS(bus1),
-               BUS(bus2),
-               BUS(bus3),
-               WINDING(winding1),
-               WINDING(winding2),
-               WINDING(winding3),
-               PAIR(V1),
-               PAIR(V2),
-               PAIR(V3),
-               PAIR(r12),
-               PAIR(r23),
-               PAIR(r31),
-               PAIR(x12),
-               PAIR(x23),
-               PAIR(x31),
-               PAIR(rate12),
-               PAIR(rate23),
-               PAIR(rate31),
-               // The ratings under their newer keys.
-               {"rate1", set_number<&Transformer3W::set_rate12>},
-               {"rate2", set_number<&Transformer3W::set_rate23>},
-               {"rate3", set_number<&Transformer3W::set_rate31>},
-               NUMBER_OR_TEXT(Pcu12),
-               NUMBER_OR_TEXT(Pcu23),
-               NUMBER_OR_TEXT(Pcu31),
-               NUMBER_OR_TEXT(Vsc12),
-               NUMBER_OR_TEXT(Vsc23),
-               NUMBER_OR_TEXT(Vsc31),
-               NUMBER_OR_TEXT(Pfe),
-               NUMBER_OR_TEXT(I0),
-               NUMBER_OR_TEXT(x),
-               NUMBER_OR_TEXT(y)});
+  read_fields_after<PhysicalDevice>(element, device,
+                                    {{"active", switch_as_a_whole},
+                                     BUS(bus0),
+                                     BUS(bus1),
+                                     BUS(bus2),
+                                     BUS(bus3),
+                                     WINDING(winding1),
+                                     WINDING(winding2),
+                                     WINDING(winding3),
+                                     PAIR(V1),
+                                     PAIR(V2),
+                                     PAIR(V3),
+                                     PAIR(r12),
+                                     PAIR(r23),
+                                     PAIR(r31),
+                                     PAIR(x12),
+                                     PAIR(x23),
+                                     PAIR(x31),
+                                     PAIR(rate12),
+                                     PAIR(rate23),
+                                     PAIR(rate31),
+                                     // The ratings under their newer keys.
+                                     {"rate1", set_number<&Transformer3W::set_rate12>},
+                                     {"rate2", set_number<&Transformer3W::set_rate23>},
+                                     {"rate3", set_number<&Transformer3W::set_rate31>},
+                                     NUMBER_OR_TEXT(Pcu12),
+                                     NUMBER_OR_TEXT(Pcu23),
+                                     NUMBER_OR_TEXT(Pcu31),
+                                     NUMBER_OR_TEXT(Vsc12),
+                                     NUMBER_OR_TEXT(Vsc23),
+                                     NUMBER_OR_TEXT(Vsc31),
+                                     NUMBER_OR_TEXT(Pfe),
+                                     NUMBER_OR_TEXT(I0),
+                                     NUMBER_OR_TEXT(x),
+                                     NUMBER_OR_TEXT(y)});
   const auto tests = {device.Pcu12, device.Pcu23, device.Pcu31, device.Vsc12, device.Vsc23, device.Vsc31};
   if (std::ranges::any_of(tests, [](double value) { return value != 0.0; })) device.recompute(element.Sbase);
 }
 
+namespace {
+
+void read_star_bus(const Element& element, const char* key, TransformerNW& transformer) {
+  const auto idtag = json_get_string_member(element.json, key, element.logger);
+  if (idtag) transformer.set_bus0(element.lookup.find<Bus>(*idtag, element.logger));
+}
+
+void read_winding_count(const Element& element, const char* key, TransformerNW& transformer) {
+  const JsonValue* value = element.json.find(key);
+  if (!value) return;
+  transformer.set_winding_count(
+      static_cast<std::size_t>(std::max<std::int64_t>(json_to<std::int64_t>(*value, key), 0)));
+}
+
+}  // namespace
+
 void read_device(const Element& element, TransformerNW& device) {
-  read_device(element, static_cast<PhysicalDevice&>(device));
-  device.set_active(read_active(element, device.active()));
-  if (const auto bus0 = json_get_string_member(element.json, "bus0", element.logger)) {
-    device.set_bus0(element.lookup.find<Bus>(*bus0, element.logger));
-  }
-  if (const JsonValue* value = element.json.find("winding_count")) {
-    const auto count = json_to<std::int64_t>(*value, "winding_count");
-    device.set_winding_count(static_cast<std::size_t>(std::max<std::int64_t>(count, 0)));
-  }
-  read_fields(element, device,
-              {{"Pfe", set_number<&TransformerNW::set_Pfe>},
-               {"I0", set_number<&TransformerNW::set_I0>},
-               NUMBER_OR_TEXT(x),
-               NUMBER_OR_TEXT(y)});
+  read_fields_after<PhysicalDevice>(element, device,
+                                    {{"active", switch_as_a_whole},
+                                     {"bus0", read_star_bus},
+                                     {"winding_count", read_winding_count},
+                                     {"Pfe", set_number<&TransformerNW::set_Pfe>},
+                                     {"I0", set_number<&TransformerNW::set_I0>},
+                                     NUMBER_OR_TEXT(x),
+                                     NUMBER_OR_TEXT(y)});
 }
 
 namespace {
@@ -165,9 +184,9 @@ void attach_windings(MultiCircuit& grid) {
     const std::size_t count = transformer->winding_count();
     transformer->set_winding_count(0);
     for (const auto& winding : windings) {
-      const Profile<bool> active = winding->active;  // attaching it makes that the transformer's
-      transformer->add_winding(winding->bus_from, winding);
-      winding->active = active;
+      const Profile<bool> active = winding->active;
+      transformer->add_winding(winding->bus_from, winding);  // switches it as the transformer is
+      if (transformer->active()) winding->active = active;
     }
     transformer->set_winding_count(std::max(count, windings.size()));
     // Without a nameplate the windings keep the impedances that they were read with.
