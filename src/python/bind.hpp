@@ -11,6 +11,7 @@
 #include <string>
 #include <utility>
 
+#include "engine/core/logger.hpp"
 #include "engine/core/profile.hpp"
 
 namespace py = pybind11;
@@ -22,9 +23,24 @@ template <typename Device, typename... Base>
 using DeviceClass = py::class_<Device, Base..., std::shared_ptr<Device>>;
 
 template <typename Device, typename... Base>
-DeviceClass<Device, Base...> device_class(py::module_& m, const char* name) {
-  return {m, name, py::module_local()};
+DeviceClass<Device, Base...> device_class(py::module_& m, const char* name, const char* doc = "") {
+  return {m, name, py::module_local(), doc};
 }
+
+/// A class that `declare_device_classes` has made, to be given its members.
+template <typename Device>
+DeviceClass<Device> declared() {
+  return py::reinterpret_borrow<DeviceClass<Device>>(py::type::of<Device>());
+}
+
+/// The same for a class that devices hold by value.
+template <typename Value>
+py::class_<Value> declared_value() {
+  return py::reinterpret_borrow<py::class_<Value>>(py::type::of<Value>());
+}
+
+/// The default of every function that logs: one object, which keeps what the calls without a logger tell.
+inline py::arg_v shared_logger() { return {"logger", py::type::of<Logger>()(), "Logger()"}; }
 
 /// A constructor argument: a member of the class's aggregate of arguments.
 template <typename Args, typename Member, bool is_required>
@@ -83,7 +99,8 @@ void def_member(Class& cls, const char* name, Member member, const std::string& 
 
 /// Binds `set_<x>_val`: the whole series takes one value.
 template <typename Class, typename Owner, typename T>
-void def_fill(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
+void def_fill(Class& cls, const char* name, Profile<T> Owner::* series,
+              const char* doc = "Set every step to one value.") {
   using Device = typename Class::type;
   cls.def(name, [series](Device& device, T val) { (device.*series).fill(std::move(val)); }, py::arg("val"), doc);
 }
@@ -91,7 +108,7 @@ void def_fill(Class& cls, const char* name, Profile<T> Owner::* series, const ch
 /// Binds a series and the method `set_<name>_val` that fills it.
 template <typename Class, typename Owner, typename T>
 void def_series(Class& cls, const std::string& name, Profile<T> Owner::* series, const char* doc = "",
-                const char* fill_doc = "") {
+                const char* fill_doc = "Set every step to one value.") {
   cls.def_readwrite(name.c_str(), series, doc);
   def_fill(cls, ("set_" + name + "_val").c_str(), series, fill_doc);
 }
@@ -107,7 +124,8 @@ void def_copied(Class& cls, const char* name, Profile<T> Owner::* series, const 
 
 /// Binds `get_<x>_at`: the value of one step.
 template <typename Class, typename Owner, typename T>
-void def_get_at(Class& cls, const char* name, Profile<T> Owner::* series, const char* doc = "") {
+void def_get_at(Class& cls, const char* name, Profile<T> Owner::* series,
+                const char* doc = "Get the value of a step.") {
   using Device = typename Class::type;
   cls.def(
       name, [series](const Device& device, std::size_t t) -> T { return (device.*series).get(t); }, py::arg("t"), doc);

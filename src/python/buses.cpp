@@ -8,8 +8,8 @@ namespace zelk {
 
 namespace {
 
-void bind_substation(py::module_& m) {
-  auto cls = device_class<Substation, GenericAreaGroup>(m, "Substation");
+void bind_substation() {
+  auto cls = declared<Substation>();
   cls.def(py::init<std::size_t, std::string, const std::string&, std::string>(), py::arg("nt"), py::arg("name") = "",
           py::arg("idtag") = "", py::arg("code") = "",
           "Constructor for Substation.\n\n:param nt: Number of timesteps\n:param name: Name of the substation\n:param "
@@ -27,8 +27,8 @@ void bind_substation(py::module_& m) {
              "terrain roughness");
 }
 
-void bind_voltage_levels(py::module_& m) {
-  auto level = device_class<VoltageLevel, PhysicalDevice>(m, "VoltageLevel");
+void bind_voltage_levels() {
+  auto level = declared<VoltageLevel>();
   level.def(py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
             py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
             py::arg("substation") = py::none(),
@@ -38,17 +38,21 @@ void bind_voltage_levels(py::module_& m) {
   def_member(level, "Vnom", &VoltageLevel::Vnom, "Nominal voltage of the voltage level.", "nominal voltage");
   def_member(level, "substation", &VoltageLevel::substation, "Associated substation.", "associated substation");
 
-  device_class<VoltageLevelTemplate, EditableDevice>(m, "VoltageLevelTemplate")
+  declared<VoltageLevelTemplate>()
       .def(py::init<std::string, std::string, const std::string&, DeviceType, double, int>(), py::arg("name") = "",
            py::arg("code") = "", py::arg("idtag") = "", py::arg("device_type") = DeviceType::GenericArea,
-           py::arg("voltage") = 10.0, py::arg("n_bays") = 1)
-      .def_readwrite("voltage", &VoltageLevelTemplate::voltage)
-      .def_readwrite("n_bays", &VoltageLevelTemplate::n_bays)
-      .def_readwrite("add_disconnectors", &VoltageLevelTemplate::add_disconnectors);
+           py::arg("voltage") = 10.0, py::arg("n_bays") = 1,
+           "Constructor for VoltageLevelTemplate.\n\n:param name: Name of the template\n:param code: Code for the "
+           "template\n:param idtag: ID tag for the template\n:param device_type: Device type\n:param voltage: Nominal "
+           "voltage (kV)\n:param n_bays: Number of bays")
+      .def_readwrite("voltage", &VoltageLevelTemplate::voltage, "Nominal voltage (kV).")
+      .def_readwrite("n_bays", &VoltageLevelTemplate::n_bays, "Number of bays.")
+      .def_readwrite("add_disconnectors", &VoltageLevelTemplate::add_disconnectors,
+                     "Whether each bay has disconnectors.");
 }
 
-void bind_bus(py::module_& m) {
-  auto cls = device_class<Bus, PhysicalDevice>(m, "Bus");
+void bind_bus() {
+  auto cls = declared<Bus>();
   def_init(
       cls, "Constructor for Bus.", optional(&BusArgs::nt, "nt", "Number of time steps"),
       optional(&BusArgs::name, "name", "Name of the bus"), optional(&BusArgs::idtag, "idtag", "ID tag for the bus"),
@@ -108,21 +112,24 @@ void bind_bus(py::module_& m) {
   def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");
 }
 
-void bind_bus_bar(py::module_& m) {
-  device_class<BusBar, PhysicalDevice>(m, "BusBar")
+void bind_bus_bar() {
+  declared<BusBar>()
       .def(py::init<std::string, const std::string&, std::string>(), py::arg("name") = "", py::arg("idtag") = "",
-           py::arg("code") = "")
+           py::arg("code") = "",
+           "Constructor for BusBar.\n\n:param name: Name of the bar\n:param idtag: ID tag for the bar\n:param code: "
+           "Code "
+           "for the bar")
       .def_readwrite("voltage_level", &BusBar::voltage_level, "Associated voltage level.")
       .def_readwrite("bus", &BusBar::bus, "Associated bus.");
 }
 
 }  // namespace
 
-void bind_buses(py::module_& m) {
-  bind_substation(m);
-  bind_voltage_levels(m);
-  bind_bus(m);
-  bind_bus_bar(m);
+void bind_buses() {
+  bind_substation();
+  bind_voltage_levels();
+  bind_bus();
+  bind_bus_bar();
 }
 
 }  // namespace zelk

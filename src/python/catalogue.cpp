@@ -9,8 +9,8 @@ namespace zelk {
 
 namespace {
 
-void bind_wires(py::module_& m) {
-  auto wire = device_class<Wire, EditableDevice>(m, "Wire");
+void bind_wires() {
+  auto wire = declared<Wire>();
   def_init(wire, "Constructor for Wire.", optional(&WireArgs::name, "name", "Readable wire name."),
            optional(&WireArgs::idtag, "idtag", "Stable unique identifier tag."),
            optional(&WireArgs::gmr, "gmr", "Geometric-mean radius **GMR** (m)."),
@@ -29,7 +29,7 @@ void bind_wires(py::module_& m) {
       .def_readwrite("GMR", &Wire::GMR, "Geometric-mean radius **GMR** (m).")
       .def_readwrite("max_current", &Wire::max_current, "Maximum continuous current **I<sub>max</sub>** (kA).");
 
-  py::class_<WireInTower>(m, "WireInTower", py::module_local())
+  declared_value<WireInTower>()
       .def(py::init<std::string, double, double, int>(), py::arg("name") = "", py::arg("xpos") = 0.0,
            py::arg("ypos") = 0.0, py::arg("phase") = 1,
            "Constructor for WireInTower.\n\n:param name: Name of the wire\n:param xpos: x position in meters\n:param "
@@ -41,7 +41,7 @@ void bind_wires(py::module_& m) {
       .def_readwrite("phase", &WireInTower::phase, "Phase (0 -> Neutral, 1 -> A, 2 -> B, 3 -> C).")
       .def_readwrite("device_type", &WireInTower::device_type, "Device type (assumed to be WireDevice).");
 
-  device_class<OverheadLineType, EditableDevice>(m, "OverheadLineType")
+  declared<OverheadLineType>()
       .def(py::init<std::string, const std::string&>(), py::arg("name") = "Tower", py::arg("idtag") = "",
            "Constructor for OverheadLineType.\n\n:param name: Name of the overhead line type\n:param idtag: ID tag for "
            "the overhead line type")
@@ -64,9 +64,9 @@ void def_get_values(Class& cls, const char* doc) {
       py::arg("Sbase"), py::arg("length"), doc);
 }
 
-void bind_sequence_line_type(py::module_& m) {
+void bind_sequence_line_type() {
   using Args = SequenceLineTypeArgs;
-  auto cls = device_class<SequenceLineType, EditableDevice>(m, "SequenceLineType");
+  auto cls = declared<SequenceLineType>();
   def_init(cls, "Constructor for SequenceLineType.", optional(&Args::name, "name", "Name of the sequence line type"),
            optional(&Args::idtag, "idtag", "ID tag for the sequence line type"),
            optional(&Args::Imax, "Imax", "Line rating current in kA"),
@@ -90,37 +90,37 @@ void bind_sequence_line_type(py::module_& m) {
       .def_readwrite("R0", &SequenceLineType::R0, "Zero sequence resistance.")
       .def_readwrite("X0", &SequenceLineType::X0, "Zero sequence reactance.")
       .def_readwrite("B0", &SequenceLineType::B0, "Zero sequence susceptance.")
-      .def_readwrite("Cnf", &SequenceLineType::Cnf, ".")
-      .def_readwrite("Cnf0", &SequenceLineType::Cnf0, "Name.")
-      .def_readwrite("n_circuits", &SequenceLineType::n_circuits, "Name.")
-      .def_readwrite("capex", &SequenceLineType::capex, "Name.")
-      .def_readwrite("opex", &SequenceLineType::opex, "Name.");
+      .def_readwrite("Cnf", &SequenceLineType::Cnf, "Capacitance (nF).")
+      .def_readwrite("Cnf0", &SequenceLineType::Cnf0, "Zero-sequence capacitance (nF).")
+      .def_readwrite("n_circuits", &SequenceLineType::n_circuits, "Number of circuits.")
+      .def_readwrite("capex", &SequenceLineType::capex, "Capital expenditure per km.")
+      .def_readwrite("opex", &SequenceLineType::opex, "Operational expenditure per km.");
   def_get_values(cls,
                  "Get the per-unit values for the sequence line.\n\n:param Sbase: Base power in MVA\n:param length: "
                  "Line length in kilometers\n:return: PerUnitValues object.");
 }
 
-void bind_underground_line_type(py::module_& m) {
+void bind_underground_line_type() {
   using Args = UndergroundLineTypeArgs;
-  auto cls = device_class<UndergroundLineType, EditableDevice>(m, "UndergroundLineType");
+  auto cls = declared<UndergroundLineType>();
   def_init(cls, "Constructor for UndergroundLineType.", optional(&Args::name, "name", "Readable type name."),
            optional(&Args::idtag, "idtag", "Stable unique identifier tag."),
            optional(&Args::Imax, "Imax", "Continuous current rating **I<sub>max</sub>** (kA)."),
            optional(&Args::Vnom, "Vnom", "Nominal voltage **V<sub>nom</sub>** (kV)."),
            optional(&Args::R, "R", "Positive-sequence series resistance **R** (Ω/km)."),
            optional(&Args::X, "X", "Positive-sequence series reactance **X** (Ω/km)."),
-           optional(&Args::B, "B", "Positive-sequence shunt susceptance **B/2** (µS/km)."),
+           optional(&Args::B, "B", "Positive-sequence shunt susceptance **B** (µS/km)."),
            optional(&Args::R0, "R0", "Zero-sequence resistance **R₀** (Ω/km)."),
            optional(&Args::X0, "X0", "Zero-sequence reactance **X₀** (Ω/km)."),
-           optional(&Args::B0, "B0", "Zero-sequence susceptance **B₀/2** (µS/km)."));
+           optional(&Args::B0, "B0", "Zero-sequence susceptance **B₀** (µS/km)."));
   cls.def_readwrite("Imax", &UndergroundLineType::Imax, "Current rating **I<sub>max</sub>** (kA).")
       .def_readwrite("Vnom", &UndergroundLineType::Vnom, "Nominal voltage **V<sub>nom</sub>** (kV).")
       .def_readwrite("R", &UndergroundLineType::R, "Positive-sequence resistance **R** (Ω/km).")
       .def_readwrite("X", &UndergroundLineType::X, "Positive-sequence reactance **X** (Ω/km).")
-      .def_readwrite("B", &UndergroundLineType::B, "Positive-sequence susceptance **B/2** (µS/km).")
+      .def_readwrite("B", &UndergroundLineType::B, "Positive-sequence susceptance **B** (µS/km).")
       .def_readwrite("R0", &UndergroundLineType::R0, "Zero-sequence resistance **R₀** (Ω/km).")
       .def_readwrite("X0", &UndergroundLineType::X0, "Zero-sequence reactance **X₀** (Ω/km).")
-      .def_readwrite("B0", &UndergroundLineType::B0, "Zero-sequence susceptance **B₀/2** (µS/km).")
+      .def_readwrite("B0", &UndergroundLineType::B0, "Zero-sequence susceptance **B₀** (µS/km).")
       .def("z_series", &UndergroundLineType::z_series, "Positive-sequence series impedance (Ω per km).")
       .def("y_shunt", &UndergroundLineType::y_shunt, "Positive-sequence shunt admittance (S per km).")
       .def("change_base", &UndergroundLineType::change_base, py::arg("Sbase_old"), py::arg("Sbase_new"),
@@ -135,8 +135,8 @@ py::array_t<double> to_array(const std::vector<double>& values) {
   return py::array_t<double>(static_cast<py::ssize_t>(values.size()), values.data());
 }
 
-void bind_tap_changer(py::module_& m) {
-  py::class_<TapChanger> cls(m, "TapChanger", py::module_local());
+void bind_tap_changer() {
+  auto cls = declared_value<TapChanger>();
   // The constructor and `initialize` take the same settings.
   const auto def_with_settings = [](const std::string& summary, const std::string& type_doc, auto def) {
     const std::string doc = summary +
@@ -168,13 +168,16 @@ void bind_tap_changer(py::module_& m) {
       .def_property("tap_position", &TapChanger::tap_position, &TapChanger::set_tap_position,
                     "Current tap position index.")
       .def_readwrite("neutral_position", &TapChanger::neutral_position, "Neutral (0 pu) tap position index.")
-      .def_property_readonly("tau_array", [](const TapChanger& changer) { return to_array(changer.tau_array()); })
+      .def_property_readonly(
+          "tau_array", [](const TapChanger& changer) { return to_array(changer.tau_array()); },
+          "Array of phase shifts (rad) for all positions.")
       .def_property_readonly(
           "m_array", [](const TapChanger& changer) { return to_array(changer.m_array()); },
           "Array of magnitude values (pu) for all positions.")
       .def("get_tap_module_2", &TapChanger::get_tap_module_2, py::arg("tap_position"),
            "Return the magnitude (pu) at the specified *tap_position*.\n\n:param tap_position: Tap index (integer).")
-      .def("get_tap_phase_2", &TapChanger::get_tap_phase_2, py::arg("tap_position"))
+      .def("get_tap_phase_2", &TapChanger::get_tap_phase_2, py::arg("tap_position"),
+           "Return the phase shift (rad) at the specified *tap_position*.\n\n:param tap_position: Tap index (integer).")
       .def(
           "tap_up", [](TapChanger& changer) { changer.tap_up(); },
           "Increase the tap position by one step (if possible).")
@@ -193,9 +196,9 @@ void bind_tap_changer(py::module_& m) {
       .def("print_details", &TapChanger::print_details, "Print a detailed textual description to *stdout*.");
 }
 
-void bind_transformer_type(py::module_& m) {
+void bind_transformer_type() {
   using Args = TransformerTypeArgs;
-  auto cls = device_class<TransformerType, EditableDevice>(m, "TransformerType");
+  auto cls = declared<TransformerType>();
   def_init(cls, "Constructor for TransformerType.",
            optional(&Args::hv_nominal_voltage, "hv_nominal_voltage", "High-voltage (HV) nominal voltage **kV**."),
            optional(&Args::lv_nominal_voltage, "lv_nominal_voltage", "Low-voltage (LV) nominal voltage **kV**."),
@@ -230,12 +233,12 @@ void bind_transformer_type(py::module_& m) {
 
 }  // namespace
 
-void bind_catalogue(py::module_& m) {
-  bind_wires(m);
-  bind_sequence_line_type(m);
-  bind_tap_changer(m);
-  bind_transformer_type(m);
-  bind_underground_line_type(m);
+void bind_catalogue() {
+  bind_wires();
+  bind_sequence_line_type();
+  bind_tap_changer();
+  bind_transformer_type();
+  bind_underground_line_type();
 }
 
 }  // namespace zelk

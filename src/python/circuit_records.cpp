@@ -46,13 +46,13 @@ void def_column(Class& cls, const char* name, std::vector<E> Record::* column) {
 }
 
 template <typename Record, typename... Base>
-auto bind_record(py::module_& m, const char* name) {
-  py::class_<Record, Base...> cls(m, name, py::module_local());
+auto bind_record(py::module_& m, const char* name, const char* doc) {
+  py::class_<Record, Base...> cls(m, name, py::module_local(), doc);
   if constexpr (requires { &Record::nelm; }) {
-    cls.def(py::init<std::uint64_t, std::uint64_t>());
+    cls.def(py::init<std::uint64_t, std::uint64_t>(), "Make a record of so many elements in a grid of so many buses.");
     if constexpr (sizeof...(Base) == 0) cls.def_readwrite("nelm", &Record::nelm);
   } else {
-    cls.def(py::init<std::uint64_t>());
+    cls.def(py::init<std::uint64_t>(), "Make a record of so many buses.");
   }
   if constexpr (sizeof...(Base) == 0) cls.def_readwrite("nbus", &Record::nbus);
   const auto def_field = [&]<typename F>(const F& field) {
@@ -67,21 +67,47 @@ auto bind_record(py::module_& m, const char* name) {
 }  // namespace
 
 void bind_circuit_records(py::module_& m) {
-  bind_record<BusData>(m, "BusData");
+  bind_record<BusData>(m, "BusData", R"(The buses of a circuit: an array for each attribute, an entry for each bus.
 
-  bind_record<BranchParentData>(m, "BranchParentData")
-      .def_property_readonly("C_branch_bus_f", &BranchParentData::C_branch_bus_f)
-      .def_property_readonly("C_branch_bus_t", &BranchParentData::C_branch_bus_t);
-  bind_record<PassiveBranchData, BranchParentData>(m, "PassiveBranchData");
-  bind_record<ActiveBranchData>(m, "ActiveBranchData")
-      .def_readwrite("any_pf_control", &ActiveBranchData::any_pf_control);
-  bind_record<HvdcData, BranchParentData>(m, "HvdcData");
-  bind_record<VscData, BranchParentData>(m, "VscData");
+`Vnom` is in kV, the other voltages are per unit, angles in rad, powers in MW and MVAr.)");
 
-  bind_record<GeneratorData>(m, "GeneratorData").def_readwrite("name_to_idx", &GeneratorData::name_to_idx);
-  bind_record<BatteryData, GeneratorData>(m, "BatteryData");
-  bind_record<LoadData>(m, "LoadData");
-  bind_record<ShuntData>(m, "ShuntData");
+  bind_record<BranchParentData>(m, "BranchParentData",
+                                R"(What the elements between two buses have in common: an entry for each element.
+
+`F` and `T` are the positions of their buses, -1 for none. Ratings are in MVA, `mttf` and `mttr` in hours.)")
+      .def_property_readonly("C_branch_bus_f", &BranchParentData::C_branch_bus_f,
+                             "Elements by buses: 1 where an element begins.")
+      .def_property_readonly("C_branch_bus_t", &BranchParentData::C_branch_bus_t,
+                             "Elements by buses: 1 where an element ends.");
+  bind_record<PassiveBranchData, BranchParentData>(
+      m, "PassiveBranchData", "Impedances and admittances of the branches, per unit: an entry for each branch.");
+  bind_record<ActiveBranchData>(m, "ActiveBranchData", R"(Taps and set points of the branches: an entry for each branch.
+
+Tap magnitudes and set points are per unit, tap angles in rad.)")
+      .def_readwrite("any_pf_control", &ActiveBranchData::any_pf_control,
+                     "Whether some branch or converter controls a power flow.");
+  bind_record<HvdcData, BranchParentData>(m, "HvdcData", R"(The HVDC lines: an entry for each line.
+
+Powers are in MW and MVAr, `r` in Ω, `Vset_f` and `Vset_t` per unit, `Vnf` and `Vnt` in kV, `angle_droop` in MW/deg.)");
+  bind_record<VscData, BranchParentData>(m, "VscData", R"(The converters: an entry for each one. `F` is the DC side.
+
+The value of a control is in MW or MVAr, per unit or in degrees, by what it controls. `ysvs` is in MVAr at a voltage of
+1 per unit.)");
+
+  bind_record<GeneratorData>(m, "GeneratorData", R"(The generators: an entry for each one.
+
+Powers are in MW and MVAr, costs per MWh, times in hours, voltages and impedances per unit.)")
+      .def_readwrite("name_to_idx", &GeneratorData::name_to_idx, "Position of each generator by its name.");
+  bind_record<BatteryData, GeneratorData>(m, "BatteryData", R"(The batteries: an entry for each one.
+
+Energies are in MWh, states of charge and efficiencies fractions.)");
+  bind_record<LoadData>(m, "LoadData", R"(Loads and other devices of given power: an entry for each one.
+
+Demand is positive. The power `S`, the current `I` and the admittance `Y` are in MW + j MVAr, the latter two at a voltage
+of 1 per unit.)");
+  bind_record<ShuntData>(m, "ShuntData", R"(The shunts: an entry for each one.
+
+`Y` is in MW + j MVAr at a voltage of 1 per unit, `qmin` and `qmax` likewise, `vset` per unit.)");
 }
 
 }  // namespace zelk

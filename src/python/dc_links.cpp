@@ -9,8 +9,8 @@ namespace zelk {
 
 namespace {
 
-void bind_dc_line(py::module_& m) {
-  auto cls = device_class<DcLine, BranchParent>(m, "DcLine");
+void bind_dc_line() {
+  auto cls = declared<DcLine>();
   def_init(
       cls, "Constructor for DcLine.", required(&DcLineArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&DcLineArgs::name, "name", "Human-readable line name."),
@@ -18,16 +18,16 @@ void bind_dc_line(py::module_& m) {
       optional(&DcLineArgs::code, "code", "Engineering code or label."),
       optional(&DcLineArgs::bus_from, "bus_from", "Pointer to the *from* bus."),
       optional(&DcLineArgs::bus_to, "bus_to", "Pointer to the *to* bus."),
-      optional(&DcLineArgs::r, "r", "DC resistance per unit length **R** (Ω /km)."),
-      optional(&DcLineArgs::rate, "rate", "Continuous current rating **I<sub>max</sub>** (kA)."),
+      optional(&DcLineArgs::r, "r", "DC resistance **R** (pu)."),
+      optional(&DcLineArgs::rate, "rate", "Continuous power rating **P<sub>max</sub>** (MW)."),
       optional(&DcLineArgs::active, "active", "Initial active state profile."),
-      optional(&DcLineArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      optional(&DcLineArgs::tolerance, "tolerance", "Tolerance of the resistance (%)."),
       optional(&DcLineArgs::cost, "cost", "Operating cost per unit energy or time."),
       optional(&DcLineArgs::mttf, "mttf", "Mean time to failure (h)."),
       optional(&DcLineArgs::mttr, "mttr", "Mean time to repair (h)."),
-      optional(&DcLineArgs::r_fault, "r_fault", "Fault resistance used in contingency studies (Ω)."),
+      optional(&DcLineArgs::r_fault, "r_fault", "Fault resistance used in contingency studies (Ω, only stored)."),
       optional(&DcLineArgs::fault_pos, "fault_pos", "Fault position as fraction (0 – 1) of line length."),
-      optional(&DcLineArgs::length, "length", "Physical line length (km)."),
+      optional(&DcLineArgs::length, "length", "Physical line length (km, only stored)."),
       optional(&DcLineArgs::temp_base, "temp_base", "Reference temperature for resistance (°C)."),
       optional(&DcLineArgs::temp_oper, "temp_oper", "Operating temperature profile (°C)."),
       optional(&DcLineArgs::alpha, "alpha", "Temperature coefficient of resistance (1/°C)."),
@@ -37,11 +37,11 @@ void bind_dc_line(py::module_& m) {
       optional(&DcLineArgs::capex, "capex", "Capital expenditure (currency units)."),
       optional(&DcLineArgs::opex, "opex", "Annual operating expenditure (currency units)."),
       optional(&DcLineArgs::build_status, "build_status", "Construction / service status enumeration."));
-  cls.def_readwrite("length", &DcLine::length, "Line length (km).")
-      .def_readwrite("tolerance", &DcLine::tolerance, "Branch tolerance value")
-      .def_readwrite("r_fault", &DcLine::r_fault, "Fault resistance (Ω).")
+  cls.def_readwrite("length", &DcLine::length, "Line length (km, only stored).")
+      .def_readwrite("tolerance", &DcLine::tolerance, "Tolerance of the resistance (%).")
+      .def_readwrite("r_fault", &DcLine::r_fault, "Fault resistance (Ω, only stored).")
       .def_readwrite("fault_pos", &DcLine::fault_pos, "Fault position as fraction (0 – 1) of line length.")
-      .def_readwrite("R", &DcLine::R, "DC resistance per unit length **R** (Ω /km).")
+      .def_readwrite("R", &DcLine::R, "DC resistance **R** (pu).")
       .def("get_r_corrected", &DcLine::get_r_corrected, py::arg("t_idx"),
            "Return temperature-corrected resistance at timestep *t_idx*.")
       .def_readwrite("temp_base", &DcLine::temp_base, "Reference temperature for resistance (°C).");
@@ -49,8 +49,8 @@ void bind_dc_line(py::module_& m) {
   cls.def_readwrite("alpha", &DcLine::alpha, "Temperature coefficient of resistance (1/°C).");
 }
 
-void bind_hvdc_line(py::module_& m) {
-  auto cls = device_class<HvdcLine, BranchParent>(m, "HvdcLine");
+void bind_hvdc_line() {
+  auto cls = declared<HvdcLine>();
   def_init(
       cls, "Constructor for HvdcLine.", optional(&HvdcLineArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&HvdcLineArgs::bus_from, "bus_from", "Pointer to the *from* AC bus."),
@@ -62,46 +62,46 @@ void bind_hvdc_line(py::module_& m) {
       optional(&HvdcLineArgs::rate, "rate", "Continuous power rating **P<sub>max</sub>** (MW)."),
       optional(&HvdcLineArgs::pset, "pset", "Active-power set-point **P<sub>set</sub>** (MW)."),
       optional(&HvdcLineArgs::r, "r", "DC resistance of the link (Ω)."),
-      optional(&HvdcLineArgs::loss_factor, "loss_factor", "Fractional loss factor (0 – 1)."),
+      optional(&HvdcLineArgs::loss_factor, "loss_factor", "Fractional loss factor (0 – 1, only stored)."),
       optional(&HvdcLineArgs::Vset_f, "Vset_f", "DC voltage set-point at the front converter (pu)."),
       optional(&HvdcLineArgs::Vset_t, "Vset_t", "DC voltage set-point at the terminal converter (pu)."),
-      optional(&HvdcLineArgs::length, "length", "Physical line length (km)."),
+      optional(&HvdcLineArgs::length, "length", "Physical line length (km, only stored)."),
       optional(&HvdcLineArgs::mttf, "mttf", "Mean time to failure (h)."),
       optional(&HvdcLineArgs::mttr, "mttr", "Mean time to repair (h)."),
       optional(&HvdcLineArgs::overload_cost, "overload_cost", "Penalty cost for overloads (cost units/MW)."),
       optional(&HvdcLineArgs::min_firing_angle_f, "min_firing_angle_f",
-               "Minimum firing angle at front converter (deg)."),
+               "Minimum firing angle at front converter (deg, only stored)."),
       optional(&HvdcLineArgs::max_firing_angle_f, "max_firing_angle_f",
-               "Maximum firing angle at front converter (deg)."),
+               "Maximum firing angle at front converter (deg, only stored)."),
       optional(&HvdcLineArgs::min_firing_angle_t, "min_firing_angle_t",
-               "Minimum firing angle at terminal converter (deg)."),
+               "Minimum firing angle at terminal converter (deg, only stored)."),
       optional(&HvdcLineArgs::max_firing_angle_t, "max_firing_angle_t",
-               "Maximum firing angle at terminal converter (deg)."),
+               "Maximum firing angle at terminal converter (deg, only stored)."),
       optional(&HvdcLineArgs::contingency_factor, "contingency_factor", "Multiplicative contingency rating factor."),
       optional(&HvdcLineArgs::protection_rating_factor, "protection_rating_factor", "Protection-based rating factor."),
       optional(&HvdcLineArgs::control_mode, "control_mode", "HVDC control strategy enumeration."),
       optional(&HvdcLineArgs::dispatchable, "dispatchable", "Whether the link can be redispatched by optimisation."),
-      optional(&HvdcLineArgs::angle_droop, "angle_droop", "Angle-droop control coefficient (deg/MW)."),
+      optional(&HvdcLineArgs::angle_droop, "angle_droop", "Angle-droop control coefficient (MW/deg)."),
       optional(&HvdcLineArgs::capex, "capex", "Capital expenditure (currency units)."),
       optional(&HvdcLineArgs::opex, "opex", "Annual operating expenditure (currency units)."),
       optional(&HvdcLineArgs::build_status, "build_status", "Construction / service status enumeration."),
-      optional(&HvdcLineArgs::dc_link_voltage, "dc_link_voltage", "Nominal DC link voltage (kV)."),
+      optional(&HvdcLineArgs::dc_link_voltage, "dc_link_voltage", "Nominal DC link voltage (kV, only stored)."),
       optional(&HvdcLineArgs::design_rate, "design_rate"));
-  cls.def_readwrite("length", &HvdcLine::length, "Physical line length (km).")
+  cls.def_readwrite("length", &HvdcLine::length, "Physical line length (km, only stored).")
       .def_readwrite("dispatchable", &HvdcLine::dispatchable, "Dispatchable status of the link.")
       .def_readwrite("r", &HvdcLine::r, "DC resistance of the link (Ω).")
-      .def_readwrite("dc_link_voltage", &HvdcLine::dc_link_voltage, "DC link voltage (kV).")
-      .def_readwrite("loss_factor", &HvdcLine::loss_factor, "Fractional loss factor (0 – 1).")
+      .def_readwrite("dc_link_voltage", &HvdcLine::dc_link_voltage, "DC link voltage (kV, only stored).")
+      .def_readwrite("loss_factor", &HvdcLine::loss_factor, "Fractional loss factor (0 – 1, only stored).")
       .def_readwrite("mttf", &HvdcLine::mttf, "Mean time to failure (h).")
       .def_readwrite("mttr", &HvdcLine::mttr, "Mean time to repair (h).")
       .def_readwrite("min_firing_angle_f", &HvdcLine::min_firing_angle_f,
-                     "Minimum firing angle at front converter (deg).")
+                     "Minimum firing angle at front converter (deg, only stored).")
       .def_readwrite("max_firing_angle_f", &HvdcLine::max_firing_angle_f,
-                     "Maximum firing angle at front converter (deg).")
+                     "Maximum firing angle at front converter (deg, only stored).")
       .def_readwrite("min_firing_angle_t", &HvdcLine::min_firing_angle_t,
-                     "Minimum firing angle at terminal converter (deg).")
+                     "Minimum firing angle at terminal converter (deg, only stored).")
       .def_readwrite("max_firing_angle_t", &HvdcLine::max_firing_angle_t,
-                     "Maximum firing angle at terminal converter (deg).")
+                     "Maximum firing angle at terminal converter (deg, only stored).")
       .def_readwrite("capex", &HvdcLine::capex, "Capital expenditure (currency units).")
       .def_readwrite("opex", &HvdcLine::opex, "Annual operating expenditure (currency units).")
       .def_readwrite("build_status", &HvdcLine::build_status, "Construction / service status.")
@@ -109,16 +109,16 @@ void bind_hvdc_line(py::module_& m) {
       .def_readwrite("Pset", &HvdcLine::Pset, "Active-power set-point profile (MW).")
       .def_readwrite("Vset_f", &HvdcLine::Vset_f, "Front-converter voltage set-point profile (pu).")
       .def_readwrite("Vset_t", &HvdcLine::Vset_t, "Terminal-converter voltage set-point profile (pu).")
-      .def_readwrite("angle_droop", &HvdcLine::angle_droop, "Angle-droop control coefficient profile (deg/MW).");
+      .def_readwrite("angle_droop", &HvdcLine::angle_droop, "Angle-droop control coefficient profile (MW/deg).");
   def_fill(cls, "set_Pset_val", &HvdcLine::Pset, "Set *Pset* to a single value (MW) across all timesteps.");
   def_fill(cls, "set_Vset_f_val", &HvdcLine::Vset_f, "Set *Vset_f* to a single value (pu) across all timesteps.");
   def_fill(cls, "set_Vset_t_val", &HvdcLine::Vset_t, "Set *Vset_t* to a single value (pu) across all timesteps.");
   def_fill(cls, "set_angle_droop_val", &HvdcLine::angle_droop,
-           "Set *angle_droop* to a single value (deg/MW) across all timesteps.");
+           "Set *angle_droop* to a single value (MW/deg) across all timesteps.");
 }
 
-void bind_upfc(py::module_& m) {
-  auto cls = device_class<Upfc, BranchParent>(m, "Upfc");
+void bind_upfc() {
+  auto cls = declared<Upfc>();
   def_init(
       cls, "Constructor for Upfc.", optional(&UpfcArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&UpfcArgs::bus_from, "bus_from", "Pointer to the *from* AC bus."),
@@ -164,8 +164,8 @@ void bind_upfc(py::module_& m) {
       .def_readwrite("Qfset", &Upfc::Qfset, "Reactive power setpoint (MVAr).");
 }
 
-void bind_vsc(py::module_& m) {
-  auto cls = device_class<Vsc, BranchParent>(m, "Vsc");
+void bind_vsc() {
+  auto cls = declared<Vsc>();
   def_init(
       cls, "Constructor for Vsc (Voltage-Source Converter).",
       optional(&VscArgs::nt, "nt", "Number of simulation timesteps."), optional(&VscArgs::bus_from, "bus_from"),
@@ -231,18 +231,19 @@ void bind_vsc(py::module_& m) {
                      "Droop voltage set-point profile for the secondary control.")
       .def_readwrite("min_ac_voltage", &Vsc::min_ac_voltage, "Minimum AC voltage.")
       .def_readwrite("ysvs", &Vsc::ysvs, "Static var admittance.")
-      .def_readwrite("x", &Vsc::x)
-      .def_readwrite("y", &Vsc::y)
-      .def_readwrite("fault_control", &Vsc::fault_control);
+      .def_readwrite("x", &Vsc::x, "Converter parameter x (only stored).")
+      .def_readwrite("y", &Vsc::y, "Converter parameter y (only stored).")
+      .def_readwrite("fault_control", &Vsc::fault_control,
+                     "Whether the converter applies its fault control (only stored).");
 }
 
 }  // namespace
 
-void bind_dc_links(py::module_& m) {
-  bind_dc_line(m);
-  bind_hvdc_line(m);
-  bind_upfc(m);
-  bind_vsc(m);
+void bind_dc_links() {
+  bind_dc_line();
+  bind_hvdc_line();
+  bind_upfc();
+  bind_vsc();
 }
 
 }  // namespace zelk

@@ -20,8 +20,8 @@ void def_accessors(Class& cls, const std::string& member_name, T EditableDevice:
           (std::string("Set the ") + words + ".\n\n:param " + member_name + ": The new " + words + ".").c_str());
 }
 
-void bind_editable_device(py::module_& m) {
-  auto cls = device_class<EditableDevice>(m, "EditableDevice");
+void bind_editable_device() {
+  auto cls = declared<EditableDevice>();
   cls.def(py::init<std::string, const std::string&, std::string, DeviceType, std::string>(), py::arg("name"),
           py::arg("idtag"), py::arg("code"), py::arg("device_type"), py::arg("comment") = "",
           "Constructor for EditableDevice.\n\n:param name: Asset's name\n:param idtag: Unique ID (generated if not "
@@ -37,8 +37,8 @@ void bind_editable_device(py::module_& m) {
   cls.def("__repr__", [](const EditableDevice& device) { return device.name; });
 }
 
-void bind_physical_device(py::module_& m) {
-  device_class<PhysicalDevice, EditableDevice>(m, "PhysicalDevice")
+void bind_physical_device() {
+  declared<PhysicalDevice>()
       .def(py::init<std::string, const std::string&, std::string, DeviceType, std::string, BuildStatus>(),
            py::arg("name"), py::arg("idtag"), py::arg("code"), py::arg("device_type"), py::arg("comment") = "",
            py::arg("build_status") = BuildStatus::Commissioned,
@@ -51,23 +51,31 @@ void bind_physical_device(py::module_& m) {
       .def_readwrite("build_status", &PhysicalDevice::build_status, "Physical device build status.");
 }
 
-void bind_pointer_device_parent(py::module_& m) {
-  device_class<PointerDeviceParent, EditableDevice>(m, "PointerDeviceParent")
-      .def(py::init<const std::string&, const std::shared_ptr<EditableDevice>&, std::string, std::string, std::string,
-                    DeviceType>(),
-           py::arg("idtag") = "", py::arg("device") = py::none(), py::arg("name") = "", py::arg("code") = "",
-           py::arg("comment") = "", py::arg("device_type") = DeviceType::NoDevice)
-      .def_readwrite("device_idtag", &PointerDeviceParent::device_idtag)
-      .def_readwrite("device_name", &PointerDeviceParent::device_name)
-      .def_readwrite("tpe", &PointerDeviceParent::tpe)
-      .def_property("device", &PointerDeviceParent::device, &PointerDeviceParent::set_device)
-      .def_property("api_object", &PointerDeviceParent::device, &PointerDeviceParent::set_device)
-      .def("set_device", &PointerDeviceParent::set_device, py::arg("device"))
-      .def("rebind_device_references", &PointerDeviceParent::rebind_device_references, py::arg("device"));
+void bind_pointer_device_parent() {
+  declared<PointerDeviceParent>()
+      .def(
+          py::init<const std::string&, const std::shared_ptr<EditableDevice>&, std::string, std::string, std::string,
+                   DeviceType>(),
+          py::arg("idtag") = "", py::arg("device") = py::none(), py::arg("name") = "", py::arg("code") = "",
+          py::arg("comment") = "", py::arg("device_type") = DeviceType::NoDevice,
+          "Constructor for PointerDeviceParent.\n\n:param idtag: Unique ID (generated if not provided)\n:param device: "
+          "Device to point at\n:param name: Name of the record\n:param code: Alternative code\n:param comment: "
+          "Optional "
+          "comment\n:param device_type: Kind of the record")
+      .def_readwrite("device_idtag", &PointerDeviceParent::device_idtag, "ID tag of the device.")
+      .def_readwrite("device_name", &PointerDeviceParent::device_name, "Name of the device when it was attached.")
+      .def_readwrite("tpe", &PointerDeviceParent::tpe, "Kind of the device.")
+      .def_property("device", &PointerDeviceParent::device, &PointerDeviceParent::set_device,
+                    "The device. Setting it copies its ID tag, name and kind.")
+      .def_property("api_object", &PointerDeviceParent::device, &PointerDeviceParent::set_device, "Alias for device.")
+      .def("set_device", &PointerDeviceParent::set_device, py::arg("device"),
+           "Point at another device, or at none.\n\n:param device: The device or *None*.")
+      .def("rebind_device_references", &PointerDeviceParent::rebind_device_references, py::arg("device"),
+           "Point at the given device if it has the stored ID tag.\n\n:param device: The device, a copy for one.");
 }
 
-void bind_branch_parent(py::module_& m) {
-  auto cls = device_class<BranchParent, PhysicalDevice>(m, "BranchParent");
+void bind_branch_parent() {
+  auto cls = declared<BranchParent>();
   def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt", "Number of timesteps"),
            required(&BranchArgs::name, "name", "Name of the branch"),
            required(&BranchArgs::idtag, "idtag", "ID tag for the branch"),
@@ -113,8 +121,8 @@ void bind_branch_parent(py::module_& m) {
   def_fill(cls, "set_design_rate_val", &BranchParent::design_rate);
 }
 
-void bind_controllable_branch_parent(py::module_& m) {
-  auto cls = device_class<ControllableBranchParent, BranchParent>(m, "ControllableBranchParent");
+void bind_controllable_branch_parent() {
+  auto cls = declared<ControllableBranchParent>();
   def_init(
       cls, "Constructor for ControllableBranchParent.",
       required(&ControllableBranchArgs::nt, "nt", "Number of simulation timesteps."),
@@ -125,18 +133,18 @@ void bind_controllable_branch_parent(py::module_& m) {
       required(&ControllableBranchArgs::bus_to, "bus_to", "Pointer to the *to* bus."),
       required(&ControllableBranchArgs::active, "active", "Initial active state profile."),
       required(&ControllableBranchArgs::reducible, "reducible", "Whether the branch may be reduced in equivalents."),
-      required(&ControllableBranchArgs::rate, "rate", "Thermal rating (A or MVA, depending on context)."),
+      required(&ControllableBranchArgs::rate, "rate", "Thermal rating (MVA)."),
       required(&ControllableBranchArgs::r, "r", "Positive-sequence series resistance **R**."),
       required(&ControllableBranchArgs::x, "x", "Positive-sequence series reactance **X**."),
-      required(&ControllableBranchArgs::g, "g", "Positive-sequence shunt conductance **G/2**."),
-      required(&ControllableBranchArgs::b, "b", "Positive-sequence shunt susceptance **B/2**."),
+      required(&ControllableBranchArgs::g, "g", "Positive-sequence shunt conductance **G** (pu)."),
+      required(&ControllableBranchArgs::b, "b", "Positive-sequence shunt susceptance **B** (pu)."),
       required(&ControllableBranchArgs::tap_module, "tap_module", "Initial tap magnitude (per-unit)."),
       required(&ControllableBranchArgs::tap_module_max, "tap_module_max", "Maximum allowable tap magnitude."),
       required(&ControllableBranchArgs::tap_module_min, "tap_module_min", "Minimum allowable tap magnitude."),
-      required(&ControllableBranchArgs::tap_phase, "tap_phase", "Initial tap phase shift (deg)."),
-      required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max", "Maximum phase shift (deg)."),
-      required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min", "Minimum phase shift (deg)."),
-      required(&ControllableBranchArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      required(&ControllableBranchArgs::tap_phase, "tap_phase", "Initial tap phase shift (rad)."),
+      required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max", "Maximum phase shift (rad)."),
+      required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min", "Minimum phase shift (rad)."),
+      required(&ControllableBranchArgs::tolerance, "tolerance", "Tolerance of the resistance (%)."),
       required(&ControllableBranchArgs::vset, "vset", "Voltage set-point for regulation (pu)."),
       required(&ControllableBranchArgs::Pset, "Pset", "Active-power set-point (MW)."),
       required(&ControllableBranchArgs::Qset, "Qset", "Reactive-power set-point (MVAr)."),
@@ -157,12 +165,12 @@ void bind_controllable_branch_parent(py::module_& m) {
       required(&ControllableBranchArgs::monitor_loading, "monitor_loading", "Enable automatic loading alarms."),
       required(&ControllableBranchArgs::r0, "r0", "Zero-sequence resistance **R₀**."),
       required(&ControllableBranchArgs::x0, "x0", "Zero-sequence reactance **X₀**."),
-      required(&ControllableBranchArgs::g0, "g0", "Zero-sequence conductance **G₀/2**."),
-      required(&ControllableBranchArgs::b0, "b0", "Zero-sequence susceptance **B₀/2**."),
+      required(&ControllableBranchArgs::g0, "g0", "Zero-sequence conductance **G₀** (pu)."),
+      required(&ControllableBranchArgs::b0, "b0", "Zero-sequence susceptance **B₀** (pu)."),
       required(&ControllableBranchArgs::r2, "r2", "Negative-sequence resistance **R₂**."),
       required(&ControllableBranchArgs::x2, "x2", "Negative-sequence reactance **X₂**."),
-      required(&ControllableBranchArgs::g2, "g2", "Negative-sequence conductance **G₂/2**."),
-      required(&ControllableBranchArgs::b2, "b2", "Negative-sequence susceptance **B₂/2**."),
+      required(&ControllableBranchArgs::g2, "g2", "Negative-sequence conductance **G₂** (pu)."),
+      required(&ControllableBranchArgs::b2, "b2", "Negative-sequence susceptance **B₂** (pu)."),
       required(&ControllableBranchArgs::Cost, "Cost", "Operational cost per unit energy or time."),
       required(&ControllableBranchArgs::mttf, "mttf", "Mean time to failure (h)."),
       required(&ControllableBranchArgs::mttr, "mttr", "Mean time to repair (h)."),
@@ -216,12 +224,12 @@ void bind_controllable_branch_parent(py::module_& m) {
 
 }  // namespace
 
-void bind_device_bases(py::module_& m) {
-  bind_editable_device(m);
-  bind_physical_device(m);
-  bind_pointer_device_parent(m);
-  bind_branch_parent(m);
-  bind_controllable_branch_parent(m);
+void bind_device_bases() {
+  bind_editable_device();
+  bind_physical_device();
+  bind_pointer_device_parent();
+  bind_branch_parent();
+  bind_controllable_branch_parent();
 }
 
 }  // namespace zelk

@@ -30,7 +30,7 @@ void add_members(py::module_& m, py::handle cls, std::span<const EnumMember> mem
 
   py::detail::enum_base base(cls, m);
   base.init(/*is_arithmetic=*/false, /*is_convertible=*/false);
-  def("__init__", construct, py::detail::is_new_style_constructor(), py::arg("value"));
+  def("__init__", construct, py::detail::is_new_style_constructor(), py::arg("value"), "Get the member by its value.");
   def("__setstate__", construct, py::detail::is_new_style_constructor(), py::arg("state"));
   def("__int__", to_int);
   def("__index__", to_int);

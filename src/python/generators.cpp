@@ -8,10 +8,10 @@ namespace zelk {
 
 namespace {
 
-void bind_generator_q_curve(py::module_& m) {
+void bind_generator_q_curve() {
   // Held by its owner alone: generators hand out references to their own curve.
-  py::class_<GeneratorQCurve>(m, "GeneratorQCurve", py::module_local())
-      .def(py::init<>())
+  declared_value<GeneratorQCurve>()
+      .def(py::init<>(), "Make a curve without points.")
       .def("get_data", &GeneratorQCurve::get_data, "Retrieve the Q-curve data as a vector of arrays.")
       .def("get_data_by_type", &GeneratorQCurve::get_data_by_type,
            "Retrieve Q-curve data as separate vectors for P, Qmin, and Qmax.")
@@ -23,8 +23,8 @@ void bind_generator_q_curve(py::module_& m) {
       .def("__eq__", &GeneratorQCurve::operator==, py::is_operator(), "Compare two Q-curves for equality.");
 }
 
-void bind_generator(py::module_& m) {
-  auto cls = device_class<Generator, InjectionParent>(m, "Generator");
+void bind_generator() {
+  auto cls = declared<Generator>();
   def_init(
       cls, "Constructor for Generator.", required(&GeneratorArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&GeneratorArgs::bus, "bus", "Pointer to the connected AC bus (may be *None*)."),
@@ -87,7 +87,7 @@ void bind_generator(py::module_& m) {
   def_copied(cls, "qmin_set", &Generator::qmin_set, "Profile for reactive power minimum limit.");
   def_copied(cls, "qmax_set", &Generator::qmax_set, "Profile for reactive power maximum limit.");
   def_copied(cls, "enabled_dispatch", &Generator::enabled_dispatch, "Enable or disable dispatch.");
-  def_series(cls, "market_unit_share", &Generator::market_unit_share);
+  def_series(cls, "market_unit_share", &Generator::market_unit_share, "Share of the market unit (0-1).");
   def_fill(cls, "set_Pmin_val", &Generator::Pmin, "Set a scalar minimum active power value for the full profile.");
   def_fill(cls, "set_Pmax_val", &Generator::Pmax, "Set a scalar maximum active power value for the full profile.");
   def_fill(cls, "set_qmin_set_val", &Generator::qmin_set, "Set scalar value for reactive power minimum limit.");
@@ -121,15 +121,16 @@ void bind_generator(py::module_& m) {
       .def_readwrite("X0", &Generator::X0, "Zero sequence reactance.")
       .def_readwrite("R2", &Generator::R2, "Negative sequence resistance.")
       .def_readwrite("X2", &Generator::X2, "Negative sequence reactance.")
-      .def_readwrite("rs", &Generator::rs)
-      .def_readwrite("xs", &Generator::xs)
-      .def_readwrite("xm", &Generator::xm)
-      .def_readwrite("rr", &Generator::rr)
-      .def_readwrite("xr", &Generator::xr)
-      .def_readwrite("freq", &Generator::freq)
-      .def_readwrite("market_unit", &Generator::market_unit)
-      .def_readwrite("tpe", &Generator::tpe)
-      .def_readwrite("is_static_generator", &Generator::is_static_generator)
+      .def_readwrite("rs", &Generator::rs, "Stator resistance of an induction machine (only stored).")
+      .def_readwrite("xs", &Generator::xs, "Stator reactance of an induction machine (only stored).")
+      .def_readwrite("xm", &Generator::xm, "Magnetising reactance of an induction machine (only stored).")
+      .def_readwrite("rr", &Generator::rr, "Rotor resistance of an induction machine (only stored).")
+      .def_readwrite("xr", &Generator::xr, "Rotor reactance of an induction machine (only stored).")
+      .def_readwrite("freq", &Generator::freq, "Rated frequency (Hz, only stored).")
+      .def_readwrite("market_unit", &Generator::market_unit, "Market unit that the generator belongs to.")
+      .def_readwrite("tpe", &Generator::tpe, "Free text for the type (only stored).")
+      .def_readwrite("is_static_generator", &Generator::is_static_generator,
+                     "Whether the unit has no rotating machine (only stored).")
       .def_readwrite("Snom", &Generator::Snom, "Nominal power in MVA.")
       .def_readwrite("Sbase", &Generator::Sbase, "Base power for per-unit values.")
       .def_readwrite("emissions", &Generator::emissions, "Emissions associated with the generator.")
@@ -139,8 +140,8 @@ void bind_generator(py::module_& m) {
                     "Legacy compatibility property mapped onto control_mode.");
 }
 
-void bind_battery(py::module_& m) {
-  auto cls = device_class<Battery, Generator>(m, "Battery");
+void bind_battery() {
+  auto cls = declared<Battery>();
   def_init(
       cls, "Constructor for Battery.", required(&BatteryArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&BatteryArgs::bus, "bus", "Pointer to the connected AC bus (may be *None*)."),
@@ -197,10 +198,10 @@ void bind_battery(py::module_& m) {
 
 }  // namespace
 
-void bind_generators(py::module_& m) {
-  bind_generator_q_curve(m);
-  bind_generator(m);
-  bind_battery(m);
+void bind_generators() {
+  bind_generator_q_curve();
+  bind_generator();
+  bind_battery();
 }
 
 }  // namespace zelk

@@ -61,7 +61,9 @@ void def_operations(AssetsClass& cls, const std::string& singular, const std::st
 }
 
 void bind_assets(py::module_& m) {
-  AssetsClass cls(m, "Assets", py::module_local());
+  AssetsClass cls(m, "Assets", py::module_local(), R"(The devices of a grid: a list for each kind.
+
+A list that is read is a copy. Add devices with the methods, or assign a whole list.)");
   cls.def(py::init<std::size_t>(), py::arg("nt") = 1,
           "Create an Assets container.\n\nParameters\n----------\nnt : int, optional\n    Number of time steps to "
           "allocate. Defaults to 1.");
@@ -78,7 +80,8 @@ void bind_assets(py::module_& m) {
 }
 
 void bind_multi_circuit(py::module_& m) {
-  py::class_<MultiCircuit, Assets> cls(m, "MultiCircuit", py::module_local());
+  py::class_<MultiCircuit, Assets> cls(m, "MultiCircuit", py::module_local(),
+                                       "Grid: its devices with their time series, the time steps and the base values.");
   cls.def(py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
             return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
           }),

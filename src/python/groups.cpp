@@ -9,11 +9,10 @@ namespace zelk {
 namespace {
 
 /// A class built from name, idtag and code alone.
-template <typename Device, typename Base = EditableDevice>
-DeviceClass<Device, Base> record_class(py::module_& m, const std::string& name, const std::string& name_doc,
-                                       const std::string& idtag_doc, const std::string& code_doc,
-                                       const char* default_name = "") {
-  auto cls = device_class<Device, Base>(m, name.c_str());
+template <typename Device>
+DeviceClass<Device> record_class(const std::string& name, const std::string& name_doc, const std::string& idtag_doc,
+                                 const std::string& code_doc, const char* default_name = "") {
+  auto cls = declared<Device>();
   cls.def(py::init<std::string, const std::string&, std::string>(), py::arg("name") = default_name,
           py::arg("idtag") = "", py::arg("code") = "",
           ("Constructor for " + name + ".\n\n:param name: " + name_doc + "\n:param idtag: " + idtag_doc +
@@ -22,8 +21,8 @@ DeviceClass<Device, Base> record_class(py::module_& m, const std::string& name, 
   return cls;
 }
 
-void bind_area_groups(py::module_& m) {
-  auto group = device_class<GenericAreaGroup, EditableDevice>(m, "GenericAreaGroup");
+void bind_area_groups() {
+  auto group = declared<GenericAreaGroup>();
   group.def(py::init<DeviceType, std::string, const std::string&, std::string>(), py::arg("dtype"),
             py::arg("name") = "", py::arg("idtag") = "", py::arg("code") = "",
             "Constructor for GenericAreaGroup.\n\n:param dtype: Device type\n:param name: Name of the group\n:param "
@@ -31,7 +30,7 @@ void bind_area_groups(py::module_& m) {
   def_member(group, "latitude", &GenericAreaGroup::latitude, "Latitude of the area group.", "latitude");
   def_member(group, "longitude", &GenericAreaGroup::longitude, "Longitude of the area group.", "longitude");
 
-  device_class<Area, GenericAreaGroup>(m, "Area")
+  declared<Area>()
       .def(py::init<std::string, const std::string&, std::string, double>(), py::arg("name") = "",
            py::arg("idtag") = "", py::arg("code") = "", py::arg("spinning_reserve_requirement") = 0.0,
            "Constructor for Area.\n\n:param name: Name of the area\n:param idtag: ID tag\n:param code: Code for the "
@@ -44,21 +43,17 @@ void bind_area_groups(py::module_& m) {
            "Set a scalar spinning reserve requirement for the full profile.")
       .def("get_spinning_reserve_requirement_at", &Area::get_spinning_reserve_requirement_at, py::arg("t"),
            "Get spinning reserve requirement at a timestep.");
-  record_class<Zone, GenericAreaGroup>(m, "Zone", "Name of the zone", "ID tag for the zone", "Code for the zone");
-  record_class<Community, GenericAreaGroup>(m, "Community", "Name of the community", "ID tag",
-                                            "Code for the community.");
-  record_class<Country, GenericAreaGroup>(m, "Country", "Name of the country", "ID tag for the country",
-                                          "Code for the country");
-  record_class<Facility, GenericAreaGroup>(m, "Facility", "Name of the facility", "ID tag for the facility",
-                                           "Code for the facility");
-  record_class<Municipality, GenericAreaGroup>(m, "Municipality", "Name of the municipality",
-                                               "ID tag for the municipality", "Code for the municipality");
-  record_class<Region, GenericAreaGroup>(m, "Region", "Name of the region", "ID tag for the region",
-                                         "Code for the region");
+  record_class<Zone>("Zone", "Name of the zone", "ID tag for the zone", "Code for the zone");
+  record_class<Community>("Community", "Name of the community", "ID tag", "Code for the community.");
+  record_class<Country>("Country", "Name of the country", "ID tag for the country", "Code for the country");
+  record_class<Facility>("Facility", "Name of the facility", "ID tag for the facility", "Code for the facility");
+  record_class<Municipality>("Municipality", "Name of the municipality", "ID tag for the municipality",
+                             "Code for the municipality");
+  record_class<Region>("Region", "Name of the region", "ID tag for the region", "Code for the region");
 }
 
-void bind_contingencies(py::module_& m) {
-  auto group = device_class<ContingencyGroup, EditableDevice>(m, "ContingencyGroup");
+void bind_contingencies() {
+  auto group = declared<ContingencyGroup>();
   group.def(py::init<std::string, const std::string&, std::string, std::string, bool>(), py::arg("name") = "",
             py::arg("idtag") = "", py::arg("code") = "", py::arg("category") = "", py::arg("active") = true,
             "Constructor for ContingencyGroup.\n\n:param name: Name of the contingency group\n:param idtag: ID tag for "
@@ -68,7 +63,7 @@ void bind_contingencies(py::module_& m) {
   group.def_readwrite("active", &ContingencyGroup::active,
                       "Whether the contingency group participates in simulations.");
 
-  auto cls = device_class<Contingency, EditableDevice>(m, "Contingency");
+  auto cls = declared<Contingency>();
   def_init(cls, "", optional(&ContingencyArgs::idtag, "idtag"),
            optional(&ContingencyArgs::device_idtag, "device_idtag"), optional(&ContingencyArgs::name, "name"),
            optional(&ContingencyArgs::code, "code"), optional(&ContingencyArgs::prop, "prop"),
@@ -82,8 +77,8 @@ void bind_contingencies(py::module_& m) {
   def_member(cls, "tpe", &Contingency::tpe, "DeviceType.", "device DeviceType");
 }
 
-void bind_remedial_actions(py::module_& m) {
-  auto group = device_class<RemedialActionGroup, EditableDevice>(m, "RemedialActionGroup");
+void bind_remedial_actions() {
+  auto group = declared<RemedialActionGroup>();
   group.def(py::init<std::string, const std::string&, std::string, std::string>(), py::arg("name") = "",
             py::arg("idtag") = "", py::arg("code") = "", py::arg("category") = "",
             "Constructor for RemedialActionGroup.\n\n:param name: Name of the remedial action group\n:param idtag: ID "
@@ -91,7 +86,7 @@ void bind_remedial_actions(py::module_& m) {
             "group");
   def_member(group, "category", &RemedialActionGroup::category, "Category of the remedial action group.", "category");
 
-  auto cls = device_class<RemedialAction, EditableDevice>(m, "RemedialAction");
+  auto cls = declared<RemedialAction>();
   def_init(cls, "Constructor for RemedialAction.",
            optional(&RemedialActionArgs::idtag, "idtag", "Remedial action ID tag"),
            optional(&RemedialActionArgs::device_idtag, "device_idtag", "Device ID tag"),
@@ -108,15 +103,15 @@ void bind_remedial_actions(py::module_& m) {
              "device ID tag");
 }
 
-void bind_investments(py::module_& m) {
-  auto group = device_class<InvestmentGroup, EditableDevice>(m, "InvestmentGroup");
+void bind_investments() {
+  auto group = declared<InvestmentGroup>();
   group.def(py::init<std::string, const std::string&, std::string, std::string>(), py::arg("name") = "",
             py::arg("idtag") = "", py::arg("code") = "", py::arg("category") = "",
             "Constructor for InvestmentGroup.\n\n:param name: Name of the investment group\n:param idtag: ID tag for "
             "the group\n:param code: Code for the group\n:param category: Category of the investment group");
   def_member(group, "category", &InvestmentGroup::category, "Category of the investment group.", "category");
 
-  auto cls = device_class<Investment, EditableDevice>(m, "Investment");
+  auto cls = declared<Investment>();
   def_init(cls, "Constructor for Investment.", optional(&InvestmentArgs::idtag, "idtag", "Investment ID tag"),
            optional(&InvestmentArgs::device_idtag, "device_idtag", "Device ID tag"),
            optional(&InvestmentArgs::name, "name", "Name of the investment"),
@@ -137,38 +132,43 @@ void bind_investments(py::module_& m) {
              "investment group pointer");
 }
 
-void bind_organisations(py::module_& m) {
-  auto group = device_class<BranchGroup, EditableDevice>(m, "BranchGroup");
+void bind_organisations() {
+  auto group = declared<BranchGroup>();
   group.def(py::init<std::string, const std::string&, std::string, BranchGroupTypes>(), py::arg("name") = "",
             py::arg("idtag") = "", py::arg("code") = "", py::arg("group_type") = BranchGroupTypes::GenericGroup,
             "Constructor for BranchGroup.\n\n:param name: Name of the branch group\n:param idtag: ID tag\n:param code: "
             "Code\n:param group_type: Branch group type");
   def_member(group, "group_type", &BranchGroup::group_type, "Branch group type.", "branch group type");
 
-  record_class<ModellingAuthority>(m, "ModellingAuthority", "Name of the modelling authority",
-                                   "ID tag for the authority", "Code for the authority");
-  device_class<MarketUnit, EditableDevice>(m, "MarketUnit")
+  record_class<ModellingAuthority>("ModellingAuthority", "Name of the modelling authority", "ID tag for the authority",
+                                   "Code for the authority");
+  declared<MarketUnit>()
       .def(py::init<std::string, std::string, const std::string&, std::string>(), py::arg("name") = "",
-           py::arg("code") = "", py::arg("idtag") = "", py::arg("color") = "#00aad4")
-      .def_readwrite("color", &MarketUnit::color);
-  device_class<Owner, EditableDevice>(m, "Owner")
-      .def(py::init<std::string, std::string, const std::string&, std::string>(), py::arg("name") = "",
-           py::arg("code") = "", py::arg("idtag") = "", py::arg("color") = "#00aad4")
-      .def_readwrite("address", &Owner::address)
-      .def_readwrite("color", &Owner::color);
+           py::arg("code") = "", py::arg("idtag") = "", py::arg("color") = "#00aad4",
+           "Constructor for MarketUnit.\n\n:param name: Name of the market unit\n:param code: Code for the market "
+           "unit\n:param idtag: ID tag for the market unit\n:param color: Color in diagrams")
+      .def_readwrite("color", &MarketUnit::color, "Color in diagrams.");
+  declared<Owner>()
+      .def(
+          py::init<std::string, std::string, const std::string&, std::string>(), py::arg("name") = "",
+          py::arg("code") = "", py::arg("idtag") = "", py::arg("color") = "#00aad4",
+          "Constructor for Owner.\n\n:param name: Name of the owner\n:param code: Code for the owner\n:param idtag: ID "
+          "tag for the owner\n:param color: Color in diagrams")
+      .def_readwrite("address", &Owner::address, "Postal address.")
+      .def_readwrite("color", &Owner::color, "Color in diagrams.");
 }
 
-void bind_technologies_and_fuels(py::module_& m) {
-  auto gas = record_class<EmissionGas>(m, "EmissionGas", "Name of the emission gas", "ID tag for the emission gas",
+void bind_technologies_and_fuels() {
+  auto gas = record_class<EmissionGas>("EmissionGas", "Name of the emission gas", "ID tag for the emission gas",
                                        "Code for the emission gas", "Fuel");
   def_member(gas, "cost", &EmissionGas::cost, "Cost associated with the emission gas.", "cost");
   def_member(gas, "color", &EmissionGas::color, "Color representation of the emission gas.", "color");
 
-  auto fuel = record_class<Fuel>(m, "Fuel", "Name of the fuel", "ID tag for the fuel", "Code for the fuel", "Fuel");
+  auto fuel = record_class<Fuel>("Fuel", "Name of the fuel", "ID tag for the fuel", "Code for the fuel", "Fuel");
   def_member(fuel, "cost", &Fuel::cost, "Cost associated with the fuel.", "cost");
   def_member(fuel, "color", &Fuel::color, "Color representation of the fuel.", "color");
 
-  auto technology = record_class<Technology>(m, "Technology", "Name of the technology", "ID tag for the technology",
+  auto technology = record_class<Technology>("Technology", "Name of the technology", "ID tag for the technology",
                                              "Code for the technology", "Fuel");
   def_member(technology, "name2", &Technology::name2, "The secondary name of the technology.", "secondary name");
   def_member(technology, "name3", &Technology::name3, "The tertiary name of the technology.", "tertiary name");
@@ -176,8 +176,8 @@ void bind_technologies_and_fuels(py::module_& m) {
   def_member(technology, "color", &Technology::color, "Color representation of the technology.", "color");
 }
 
-void bind_associations(py::module_& m) {
-  auto association = device_class<Association>(m, "Association");
+void bind_associations() {
+  auto association = declared<Association>();
   association
       .def(py::init<Association::Object, double>(), py::arg("api_obj").none(false), py::arg("value"),
            "Constructor for Association.\n\n:param api_obj: API object pointer (Fuel, Technology, or EmissionGas)\n"
@@ -194,7 +194,7 @@ void bind_associations(py::module_& m) {
            "False otherwise.");
   def_member(association, "value", &Association::value, "The association value.", "association value");
 
-  device_class<Associations>(m, "Associations")
+  declared<Associations>()
       .def(py::init<DeviceType>(), py::arg("dtype"),
            "Constructor for Associations.\n\n:param dtype: The device type associated with these associations.")
       .def("add", &Associations::add, py::arg("val"),
@@ -210,14 +210,14 @@ void bind_associations(py::module_& m) {
 
 }  // namespace
 
-void bind_groups(py::module_& m) {
-  bind_area_groups(m);
-  bind_contingencies(m);
-  bind_remedial_actions(m);
-  bind_investments(m);
-  bind_organisations(m);
-  bind_technologies_and_fuels(m);
-  bind_associations(m);
+void bind_groups() {
+  bind_area_groups();
+  bind_contingencies();
+  bind_remedial_actions();
+  bind_investments();
+  bind_organisations();
+  bind_technologies_and_fuels();
+  bind_associations();
 }
 
 }  // namespace zelk

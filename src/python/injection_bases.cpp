@@ -39,8 +39,8 @@ void def_base_init(Class& cls, const std::string& class_name, const std::string&
           py::arg("opex"), py::arg("build_status"), py::arg("device_type"), doc.c_str());
 }
 
-void bind_injection_parent(py::module_& m) {
-  auto cls = device_class<InjectionParent, PhysicalDevice>(m, "InjectionParent");
+void bind_injection_parent() {
+  auto cls = declared<InjectionParent>();
   def_base_init(cls, "InjectionParent", "injection device");
   def_series(cls, "active", &InjectionParent::active, "The active state profile.", "Set the active state value.");
   def_series(cls, "cost", &InjectionParent::cost, "The cost profile.", "Set the cost value.");
@@ -66,15 +66,15 @@ void def_quantity(Class& cls, const char* name, Profile<double> Owner::* series,
   def_series(cls, name, series, doc.c_str(), fill_doc.c_str());
 }
 
-void bind_load_parent(py::module_& m) {
-  auto cls = device_class<LoadParent, InjectionParent>(m, "LoadParent");
+void bind_load_parent() {
+  auto cls = declared<LoadParent>();
   def_base_init(cls, "LoadParent", "load", Number{"P", "Active power (MW)"}, Number{"Q", "Reactive power (MVAr)"});
   def_quantity(cls, "P", &LoadParent::P, "active power", "MW");
   def_quantity(cls, "Q", &LoadParent::Q, "reactive power", "MVAr");
 }
 
-void bind_shunt_parent(py::module_& m) {
-  auto cls = device_class<ShuntParent, InjectionParent>(m, "ShuntParent");
+void bind_shunt_parent() {
+  auto cls = declared<ShuntParent>();
   def_base_init(cls, "ShuntParent", "shunt", Number{"G", "Positive conductance (MW @ v=1 p.u.)"},
                 Number{"B", "Positive susceptance (MVAr @ v=1 p.u.)"},
                 Number{"G0", "Zero-sequence conductance (MW @ v=1 p.u.)"},
@@ -83,13 +83,13 @@ void bind_shunt_parent(py::module_& m) {
   def_quantity(cls, "B", &ShuntParent::B, "positive susceptance", "MVAr @ v=1 p.u.");
   def_quantity(cls, "G0", &ShuntParent::G0, "zero-sequence conductance", "MW @ v=1 p.u.");
   def_quantity(cls, "B0", &ShuntParent::B0, "zero-sequence susceptance", "MVAr @ v=1 p.u.");
-  cls.def_readwrite("conn", &ShuntParent::conn)
-      .def_readonly("Ga", &ShuntParent::Ga)
-      .def_readonly("Gb", &ShuntParent::Gb)
-      .def_readonly("Gc", &ShuntParent::Gc)
-      .def_readonly("Ba", &ShuntParent::Ba)
-      .def_readonly("Bb", &ShuntParent::Bb)
-      .def_readonly("Bc", &ShuntParent::Bc);
+  cls.def_readwrite("conn", &ShuntParent::conn, "Three-phase connection.")
+      .def_readonly("Ga", &ShuntParent::Ga, "Conductance profile of phase A (MW @ v=1 p.u.).")
+      .def_readonly("Gb", &ShuntParent::Gb, "Conductance profile of phase B (MW @ v=1 p.u.).")
+      .def_readonly("Gc", &ShuntParent::Gc, "Conductance profile of phase C (MW @ v=1 p.u.).")
+      .def_readonly("Ba", &ShuntParent::Ba, "Susceptance profile of phase A (MVAr @ v=1 p.u.).")
+      .def_readonly("Bb", &ShuntParent::Bb, "Susceptance profile of phase B (MVAr @ v=1 p.u.).")
+      .def_readonly("Bc", &ShuntParent::Bc, "Susceptance profile of phase C (MVAr @ v=1 p.u.).");
   def_fill(cls, "set_Ga_val", &ShuntParent::Ga);
   def_fill(cls, "set_Gb_val", &ShuntParent::Gb);
   def_fill(cls, "set_Gc_val", &ShuntParent::Gc);
@@ -100,10 +100,10 @@ void bind_shunt_parent(py::module_& m) {
 
 }  // namespace
 
-void bind_injection_bases(py::module_& m) {
-  bind_injection_parent(m);
-  bind_load_parent(m);
-  bind_shunt_parent(m);
+void bind_injection_bases() {
+  bind_injection_parent();
+  bind_load_parent();
+  bind_shunt_parent();
 }
 
 }  // namespace zelk

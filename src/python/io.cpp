@@ -6,8 +6,8 @@
 namespace zelk {
 
 void bind_io(py::module_& m) {
-  m.def("read_file", &read_file, py::arg("file_name"), py::arg("logger") = py::type::of<Logger>()(),
-        py::arg("verbose") = 0, "Reads a file and returns a MultiCircuit object");
+  m.def("read_file", &read_file, py::arg("file_name"), shared_logger(), py::arg("verbose") = 0,
+        "Reads a file and returns a MultiCircuit object");
 }
 
 }  // namespace zelk

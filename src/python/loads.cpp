@@ -8,8 +8,8 @@ namespace zelk {
 
 namespace {
 
-void bind_load(py::module_& m) {
-  auto cls = device_class<Load, LoadParent>(m, "Load");
+void bind_load() {
+  auto cls = declared<Load>();
   def_init(cls, "Constructor for Load.", required(&LoadArgs::nt, "nt", "Number of simulation timesteps."),
            optional(&LoadArgs::bus, "bus", "Pointer to the connected AC bus."),
            optional(&LoadArgs::name, "name", "Human-readable load name."),
@@ -17,7 +17,7 @@ void bind_load(py::module_& m) {
            optional(&LoadArgs::code, "code", "Engineering code or label."),
            optional(&LoadArgs::G, "G", "Conductance and susceptance profiles (MW / MVAr).", "G/B"),
            optional(&LoadArgs::B, "B"),
-           optional(&LoadArgs::Ir, "Ir", "Real and imaginary current profiles (pu).", "Ir/Ii"),
+           optional(&LoadArgs::Ir, "Ir", "Real and imaginary current profiles (MW / MVAr at rated voltage).", "Ir/Ii"),
            optional(&LoadArgs::Ii, "Ii"),
            optional(&LoadArgs::P, "P", "Constant-power components of the load (MW / MVAr).", "P/Q"),
            optional(&LoadArgs::Q, "Q"), optional(&LoadArgs::Cost, "Cost", "Operating cost per unit energy."),
@@ -39,31 +39,25 @@ void bind_load(py::module_& m) {
   def_series(cls, "Ir", &Load::Ir, "Profile for real current in MW.", "Set scalar value for real current profile.");
   def_series(cls, "Ii", &Load::Ii, "Profile for imaginary current in MVAr.",
              "Set scalar value for imaginary current profile.");
-  def_series(cls, "P1", &Load::P1);
-  def_series(cls, "P2", &Load::P2);
-  def_series(cls, "P3", &Load::P3);
-  def_series(cls, "Q1", &Load::Q1);
-  def_series(cls, "Q2", &Load::Q2);
-  def_series(cls, "Q3", &Load::Q3);
-  def_series(cls, "Ir1", &Load::Ir1);
-  def_series(cls, "Ir2", &Load::Ir2);
-  def_series(cls, "Ir3", &Load::Ir3);
-  def_series(cls, "Ii1", &Load::Ii1);
-  def_series(cls, "Ii2", &Load::Ii2);
-  def_series(cls, "Ii3", &Load::Ii3);
-  def_series(cls, "G1", &Load::G1);
-  def_series(cls, "G2", &Load::G2);
-  def_series(cls, "G3", &Load::G3);
-  def_series(cls, "B1", &Load::B1);
-  def_series(cls, "B2", &Load::B2);
-  def_series(cls, "B3", &Load::B3);
+  // Phase by phase.
+  const auto def_phases = [&](const std::string& name, const std::string& quantity, auto a, auto b, auto c) {
+    def_series(cls, name + "1", a, (quantity + " of phase A.").c_str());
+    def_series(cls, name + "2", b, (quantity + " of phase B.").c_str());
+    def_series(cls, name + "3", c, (quantity + " of phase C.").c_str());
+  };
+  def_phases("P", "Active power (MW)", &Load::P1, &Load::P2, &Load::P3);
+  def_phases("Q", "Reactive power (MVAr)", &Load::Q1, &Load::Q2, &Load::Q3);
+  def_phases("Ir", "Real current (MW @ v=1 p.u.)", &Load::Ir1, &Load::Ir2, &Load::Ir3);
+  def_phases("Ii", "Imaginary current (MVAr @ v=1 p.u.)", &Load::Ii1, &Load::Ii2, &Load::Ii3);
+  def_phases("G", "Conductance (MW @ v=1 p.u.)", &Load::G1, &Load::G2, &Load::G3);
+  def_phases("B", "Susceptance (MVAr @ v=1 p.u.)", &Load::B1, &Load::B2, &Load::B3);
   cls.def_readwrite("conn", &Load::conn, "Three-phase shunt connection type.")
-      .def_readwrite("n_customers", &Load::n_customers)
-      .def_readwrite("contracted_power", &Load::contracted_power);
+      .def_readwrite("n_customers", &Load::n_customers, "Number of customers behind the load (only stored).")
+      .def_readwrite("contracted_power", &Load::contracted_power, "Power that the customers may draw (only stored).");
 }
 
-void bind_static_generator(py::module_& m) {
-  auto cls = device_class<StaticGenerator, LoadParent>(m, "StaticGenerator");
+void bind_static_generator() {
+  auto cls = declared<StaticGenerator>();
   def_init(cls, "Constructor for StaticGenerator.",
            required(&StaticGeneratorArgs::nt, "nt", "Number of simulation timesteps."),
            optional(&StaticGeneratorArgs::bus, "bus", "Pointer to the connected AC bus (*None* for unassigned)."),
@@ -81,8 +75,8 @@ void bind_static_generator(py::module_& m) {
            optional(&StaticGeneratorArgs::build_status, "build_status", "Construction / service status enumeration."));
 }
 
-void bind_external_grid(py::module_& m) {
-  auto cls = device_class<ExternalGrid, LoadParent>(m, "ExternalGrid");
+void bind_external_grid() {
+  auto cls = declared<ExternalGrid>();
   def_init(cls, "Constructor for ExternalGrid.",
            required(&ExternalGridArgs::nt, "nt", "Number of simulation timesteps."),
            optional(&ExternalGridArgs::bus, "bus", "Pointer to the connected AC bus (may be *None*)."),
@@ -111,14 +105,15 @@ void bind_external_grid(py::module_& m) {
   def_fill(cls, "set_va_val", &ExternalGrid::Va, "Set voltage angle value.");
 }
 
-void bind_current_injection(py::module_& m) {
-  auto cls = device_class<CurrentInjection, InjectionParent>(m, "CurrentInjection");
+void bind_current_injection() {
+  auto cls = declared<CurrentInjection>();
   def_init(cls, "Constructor for CurrentInjection.",
            required(&CurrentInjectionArgs::nt, "nt", "Number of simulation timesteps."),
            optional(&CurrentInjectionArgs::bus, "bus", "Pointer to the connected AC bus (*None* for unassigned)."),
            optional(&CurrentInjectionArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
            optional(&CurrentInjectionArgs::idtag, "idtag"), optional(&CurrentInjectionArgs::code, "code"),
-           optional(&CurrentInjectionArgs::Ir, "Ir", "Initial real and imaginary current injections (pu).", "Ir/Ii"),
+           optional(&CurrentInjectionArgs::Ir, "Ir",
+                    "Initial real and imaginary current injections (MW / MVAr at rated voltage).", "Ir/Ii"),
            optional(&CurrentInjectionArgs::Ii, "Ii"),
            optional(&CurrentInjectionArgs::Cost, "Cost", "Linear cost coefficient for current injection."),
            optional(&CurrentInjectionArgs::active, "active", "Whether the injection is enabled in the base case."),
@@ -136,11 +131,11 @@ void bind_current_injection(py::module_& m) {
 
 }  // namespace
 
-void bind_loads(py::module_& m) {
-  bind_load(m);
-  bind_static_generator(m);
-  bind_external_grid(m);
-  bind_current_injection(m);
+void bind_loads() {
+  bind_load();
+  bind_static_generator();
+  bind_external_grid();
+  bind_current_injection();
 }
 
 }  // namespace zelk

@@ -92,16 +92,16 @@ void def_variable_sums(Class& cls) {
       .def("__isub__", [](const LpVar& a, const Right& b) { return term(a) - term(b); }, py::is_operator());
 }
 
-void bind_variable(py::module_& m) {
-  py::class_<LpVar, LpVarPtr> cls(m, "LpVar", py::module_local(),
-                                  R"(A variable of a model: a quantity that the solver chooses.
+constexpr const char* variable_doc = R"(A variable of a model: a quantity that the solver chooses.
 
 Variables and numbers combine with +, -, * and / into expressions, and with <=, >= and == into constraints:
-3 * x + 2 * y <= 18.)");
+3 * x + 2 * y <= 18.)";
+
+void bind_variable(py::class_<LpVar, LpVarPtr>& cls) {
   cls.def(py::init<std::int32_t, std::string, double, double, bool>(), py::arg("i"), py::arg("name"),
           py::arg("lb") = 1e-20, py::arg("ub") = 1e20, py::arg("is_int") = true,
           "A variable of no model, which stands for the one in position i. LpModel.add_var makes those of a model.")
-      .def_readwrite("name", &LpVar::name)
+      .def_readwrite("name", &LpVar::name, "Name of the variable.")
       .def_readwrite("lb", &LpVar::lb, "Lower bound; -1e20 is none.")
       .def_readwrite("ub", &LpVar::ub, "Upper bound; 1e20 is none.")
       .def_readwrite("is_int", &LpVar::is_int, "Whether only integers are allowed.")
@@ -132,15 +132,16 @@ void def_expression_sums(Class& cls) {
           py::is_operator());
 }
 
-void bind_expression(py::module_& m) {
-  constexpr auto reference = py::return_value_policy::reference;
-  py::class_<LpExp, LpExpPtr> cls(m, "LpExp", py::module_local(), R"(A linear expression: offset + 3 * x + 2 * y.
+constexpr const char* expression_doc = R"(A linear expression: offset + 3 * x + 2 * y.
 
 For speed, + extends the expression on its left: after f = e + x, e and f are the same object and both hold x. This
-makes sum() fast. All other operators return new expressions, and 1 * e is a copy.)");
+makes sum() fast. All other operators return new expressions, and 1 * e is a copy.)";
+
+void bind_expression(py::class_<LpExp, LpExpPtr>& cls) {
+  constexpr auto reference = py::return_value_policy::reference;
   cls.def(py::init<>())
       .def_readwrite("offset", &LpExp::offset, "The constant of the expression.")
-      .def_readonly("coefficients", &LpExp::coefficients)
+      .def_readonly("coefficients", &LpExp::coefficients, "The factor of each variable.")
       .def("prune_zeros", &LpExp::prune_zeros, py::arg("eps"), "Removes the terms whose coefficient is at most eps.")
       .def("__str__", &LpExp::toString, "The terms as text. The first argument is the model's vars.")
       .def("__repr__", &LpExp::toString);
@@ -157,11 +158,12 @@ makes sum() fast. All other operators return new expressions, and 1 * e is a cop
           py::is_operator());
 }
 
-void bind_constraint(py::module_& m) {
-  py::class_<LpCst, LpCstPtr>(m, "LpCst", py::module_local(), R"(A constraint, made by comparing: 3 * x + 2 * y <= 18.
+constexpr const char* constraint_doc = R"(A constraint, made by comparing: 3 * x + 2 * y <= 18.
 
-Python reads 1 <= e <= 5 as (1 <= e) and (e <= 5), of which only the second half is left: add both on their own.)")
-      .def_readonly("sense", &LpCst::sense, "LEQ, GEQ or EQ.")
+Python reads 1 <= e <= 5 as (1 <= e) and (e <= 5), of which only the second half is left: add both on their own.)";
+
+void bind_constraint(py::class_<LpCst, LpCstPtr>& cls) {
+  cls.def_readonly("sense", &LpCst::sense, "LEQ, GEQ or EQ.")
       .def_readonly("val", &LpCst::val, "The right-hand side.")
       .def_property_readonly("val_total", &LpCst::val_total, "The right-hand side less the offset of the left.")
       .def_readonly("expr", &LpCst::expr, "The left-hand side, as a view: 1 * expr is a copy.")
@@ -186,8 +188,7 @@ LpCst add_constraint(LpModel& model, LpCst& constraint, std::string name) {
   return *stored;
 }
 
-void bind_model(py::module_& m) {
-  py::class_<LpModel>(m, "LpModel", py::module_local(), R"(A linear program, with integers or without.
+constexpr const char* model_doc = R"(A linear program, with integers or without.
 
     model = LpModel("farm")
     wheat = model.add_var("wheat", lb=0, ub=40)
@@ -196,16 +197,19 @@ void bind_model(py::module_& m) {
     model.maximize(2 * wheat + 1.5 * maize)
     result = model.solve()
     result.getPrimal(wheat)    # 40
-    result.getCstDual(land)    # 1.5: what one more hectare is worth)")
-      .def(py::init<std::string>(), py::arg("name") = "")
-      .def_readwrite("name", &LpModel::name)
+    result.getCstDual(land)    # 1.5: what one more hectare is worth)";
+
+void bind_model(py::class_<LpModel>& cls) {
+  cls.def(py::init<std::string>(), py::arg("name") = "")
+      .def_readwrite("name", &LpModel::name, "Name of the model.")
       .def("add_var", &LpModel::add_var, py::arg("name"), py::arg("lb") = -lp_infinity, py::arg("ub") = lp_infinity,
            "Adds a continuous variable. Bounds of 1e20 are none.")
       .def("add_int", &LpModel::add_int, py::arg("name"), py::arg("lb") = -lp_infinity, py::arg("ub") = lp_infinity,
            "Adds an integer variable. Narrow bounds help the solver much.")
       .def("add_bin", &LpModel::add_bin, py::arg("name"), "Adds a variable that is 0 or 1.")
       .def_property_readonly("vars", &LpModel::vars, "The variables, in a new list.")
-      .def("set_var_bounds", &LpModel::set_var_bounds, py::arg("var"), py::arg("lb"), py::arg("ub"))
+      .def("set_var_bounds", &LpModel::set_var_bounds, py::arg("var"), py::arg("lb"), py::arg("ub"),
+           "Replaces the bounds of a variable. Bounds of 1e20 are none.")
       .def("add_cst", &add_constraint, py::arg("c"), py::arg("name") = "",
            R"(Adds a constraint as the next row, and returns a copy of this row.
 
@@ -217,12 +221,14 @@ For speed the row takes the terms out of c, which is empty afterwards: go on wit
           "The position of a variable.")
       .def("objective", py::overload_cast<LpExp>(&LpModel::objective), py::arg("expr"),
            "Sets what is minimised or maximised, and leaves which of the two.")
-      .def("minimize", &LpModel::minimize, py::arg("expr"))
+      .def("minimize", &LpModel::minimize, py::arg("expr"), "Sets what is minimised.")
       .def(
-          "minimize", [](LpModel& model, const LpVar& var) { model.minimize(term(var)); }, py::arg("var"))
-      .def("maximize", &LpModel::maximize, py::arg("expr"))
+          "minimize", [](LpModel& model, const LpVar& var) { model.minimize(term(var)); }, py::arg("var"),
+          "Sets the variable that is minimised.")
+      .def("maximize", &LpModel::maximize, py::arg("expr"), "Sets what is maximised.")
       .def(
-          "maximize", [](LpModel& model, const LpVar& var) { model.maximize(term(var)); }, py::arg("var"))
+          "maximize", [](LpModel& model, const LpVar& var) { model.maximize(term(var)); }, py::arg("var"),
+          "Sets the variable that is maximised.")
       .def(
           "solve", [](const LpModel& model, MIPSolvers solver, bool verbose) { return model.solve(solver, verbose); },
           py::arg("solver") = MIPSolvers::HIGHS, py::arg("verbose") = false,
@@ -245,15 +251,18 @@ void def_values(Class& cls, const char* property, const std::string& getter, con
   cls.def_readwrite(property, values, doc)
       .def(
           getter.c_str(), [values](const LpResult& result) { return result.*values; }, doc)
-      .def(setter.c_str(), [values](LpResult& result, T value) { result.*values = std::move(value); });
+      .def(
+          setter.c_str(), [values](LpResult& result, T value) { result.*values = std::move(value); },
+          ("Replaces `" + std::string(property) + "`.").c_str());
 }
 
-void bind_result(py::module_& m) {
-  using R = LpResult;
-  py::class_<R> cls(m, "LpResult", py::module_local(), R"(What the solver answered.
+constexpr const char* result_doc = R"(What the solver answered.
 
 Values and duals are 0 unless the result is optimal. The dual of a row is the change of the objective for one unit more
-on its right-hand side; the dual of a variable is its reduced cost.)");
+on its right-hand side; the dual of a variable is its reduced cost.)";
+
+void bind_result(py::class_<LpResult>& cls) {
+  using R = LpResult;
   cls.def(py::init<std::size_t, std::size_t>(), py::arg("n_col"), py::arg("n_row"))
       .def_readonly("status_name", &R::status_name, "The solver's words: \"Optimal\", \"Infeasible\", \"Unbounded\".");
   def_values(cls, "acceptable", "isAcceptable", "setAcceptable", &R::acceptable, "Whether there is a solution to use.");
@@ -275,13 +284,19 @@ on its right-hand side; the dual of a variable is its reduced cost.)");
 }  // namespace
 
 void bind_lp_layer(py::module_& m) {
-  bind_result(m);
   bind_lp_enum<LpSense>(m, "LpSense");
   bind_lp_enum<LpConstraintType>(m, "LpConstraintType");
-  bind_variable(m);
-  bind_expression(m);
-  bind_constraint(m);
-  bind_model(m);
+  // They refer to each other: signatures name the classes that stand already.
+  py::class_<LpVar, LpVarPtr> variable(m, "LpVar", py::module_local(), variable_doc);
+  py::class_<LpExp, LpExpPtr> expression(m, "LpExp", py::module_local(), expression_doc);
+  py::class_<LpCst, LpCstPtr> constraint(m, "LpCst", py::module_local(), constraint_doc);
+  py::class_<LpResult> result(m, "LpResult", py::module_local(), result_doc);
+  py::class_<LpModel> model(m, "LpModel", py::module_local(), model_doc);
+  bind_variable(variable);
+  bind_expression(expression);
+  bind_constraint(constraint);
+  bind_result(result);
+  bind_model(model);
 }
 
 }  // namespace zelk

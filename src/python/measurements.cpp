@@ -7,19 +7,30 @@ namespace zelk {
 
 namespace {
 
-void bind_template(py::module_& m) {
-  auto cls = device_class<MeasurementTemplate, PointerDeviceParent>(m, "MeasurementTemplate");
+constexpr const char* constructor_doc =
+    "Constructor for a measurement.\n\n:param nt: Number of timesteps.\n:param value: Measured value.\n:param "
+    "uncertainty: Standard deviation of the value.\n:param api_obj: Device that it was measured at.\n:param name: Name "
+    "of "
+    "the measurement.\n:param idtag: Unique ID (generated if not provided).";
+
+void bind_template() {
+  auto cls = declared<MeasurementTemplate>();
   cls.def(py::init<std::size_t, double, double, const std::shared_ptr<EditableDevice>&, std::string, const std::string&,
                    DeviceType>(),
           py::arg("nt") = 1, py::arg("value") = 0.0, py::arg("uncertainty") = 0.0, py::arg("api_obj") = py::none(),
-          py::arg("name") = "", py::arg("idtag") = "", py::arg("device_type") = DeviceType::PiMeasurementDevice)
-      .def_readwrite("value", &MeasurementTemplate::value_prof)
-      .def_readwrite("value_prof", &MeasurementTemplate::value_prof)
-      .def_readwrite("sigma", &MeasurementTemplate::sigma_prof)
-      .def_readwrite("sigma_prof", &MeasurementTemplate::sigma_prof)
-      .def("get_value_pu_at", &MeasurementTemplate::get_value_pu_at, py::arg("t"), py::arg("Sbase"))
+          py::arg("name") = "", py::arg("idtag") = "", py::arg("device_type") = DeviceType::PiMeasurementDevice,
+          (std::string(constructor_doc) + "\n:param device_type: What was measured.").c_str())
+      .def_readwrite("value", &MeasurementTemplate::value_prof, "Profile of the measured value.")
+      .def_readwrite("value_prof", &MeasurementTemplate::value_prof, "Alias for value.")
+      .def_readwrite("sigma", &MeasurementTemplate::sigma_prof, "Profile of the standard deviation.")
+      .def_readwrite("sigma_prof", &MeasurementTemplate::sigma_prof, "Alias for sigma.")
+      .def("get_value_pu_at", &MeasurementTemplate::get_value_pu_at, py::arg("t"), py::arg("Sbase"),
+           "Get the value of a step, a power, per unit.\n\n:param t: Time step.\n:param Sbase: Base power (MVA).")
       .def("get_standard_deviation_pu_at", &MeasurementTemplate::get_standard_deviation_pu_at, py::arg("t"),
-           py::arg("Sbase"));
+           py::arg("Sbase"),
+           "Get the standard deviation of a step, of a power, per unit.\n\n:param t: Time step.\n:param Sbase: Base "
+           "power "
+           "(MVA).");
   def_fill(cls, "set_value_val", &MeasurementTemplate::value_prof);
   def_get_at(cls, "get_value_at", &MeasurementTemplate::value_prof);
   def_fill(cls, "set_sigma_val", &MeasurementTemplate::sigma_prof);
@@ -27,29 +38,29 @@ void bind_template(py::module_& m) {
 }
 
 template <typename Kind>
-void bind_kind(py::module_& m, const char* name) {
-  device_class<Kind, MeasurementTemplate>(m, name).def(
+void bind_kind() {
+  declared<Kind>().def(
       py::init<std::size_t, double, double, const std::shared_ptr<EditableDevice>&, std::string, const std::string&>(),
       py::arg("nt") = 1, py::arg("value") = 0.0, py::arg("uncertainty") = 0.0, py::arg("api_obj") = py::none(),
-      py::arg("name") = "", py::arg("idtag") = "");
+      py::arg("name") = "", py::arg("idtag") = "", constructor_doc);
 }
 
 }  // namespace
 
-void bind_measurements(py::module_& m) {
-  bind_template(m);
-  bind_kind<PiMeasurement>(m, "PiMeasurement");
-  bind_kind<QiMeasurement>(m, "QiMeasurement");
-  bind_kind<PgMeasurement>(m, "PgMeasurement");
-  bind_kind<QgMeasurement>(m, "QgMeasurement");
-  bind_kind<PfMeasurement>(m, "PfMeasurement");
-  bind_kind<QfMeasurement>(m, "QfMeasurement");
-  bind_kind<PtMeasurement>(m, "PtMeasurement");
-  bind_kind<QtMeasurement>(m, "QtMeasurement");
-  bind_kind<VmMeasurement>(m, "VmMeasurement");
-  bind_kind<VaMeasurement>(m, "VaMeasurement");
-  bind_kind<IfMeasurement>(m, "IfMeasurement");
-  bind_kind<ItMeasurement>(m, "ItMeasurement");
+void bind_measurements() {
+  bind_template();
+  bind_kind<PiMeasurement>();
+  bind_kind<QiMeasurement>();
+  bind_kind<PgMeasurement>();
+  bind_kind<QgMeasurement>();
+  bind_kind<PfMeasurement>();
+  bind_kind<QfMeasurement>();
+  bind_kind<PtMeasurement>();
+  bind_kind<QtMeasurement>();
+  bind_kind<VmMeasurement>();
+  bind_kind<VaMeasurement>();
+  bind_kind<IfMeasurement>();
+  bind_kind<ItMeasurement>();
 }
 
 }  // namespace zelk

@@ -12,53 +12,63 @@ namespace {
 
 using Circuit = NumericalCircuit;
 
-/// The default of every function that logs: one object, which keeps what the calls without a logger tell.
-py::arg_v shared_logger() { return {"logger", py::type::of<Logger>()(), "Logger()"}; }
-
 void def_constructors(py::class_<Circuit>& cls) {
   using Count = std::uint64_t;
   cls.def(py::init([](Count nbus, Count nbr, Count nhvdc, Count nvsc, Count nload, Count ngen, Count nbatt,
                       Count nshunt, double Sbase, unsigned t_idx) {
-    const CircuitSizes sizes{.nbus = nbus,
-                             .nbr = nbr,
-                             .nhvdc = nhvdc,
-                             .nvsc = nvsc,
-                             .nload = nload,
-                             .ngen = ngen,
-                             .nbatt = nbatt,
-                             .nshunt = nshunt};
-    return Circuit(sizes, Sbase, static_cast<int>(t_idx));
-  }));
+            const CircuitSizes sizes{.nbus = nbus,
+                                     .nbr = nbr,
+                                     .nhvdc = nhvdc,
+                                     .nvsc = nvsc,
+                                     .nload = nload,
+                                     .ngen = ngen,
+                                     .nbatt = nbatt,
+                                     .nshunt = nshunt};
+            return Circuit(sizes, Sbase, static_cast<int>(t_idx));
+          }),
+          "Make a circuit of so many buses, branches, HVDC lines, converters, loads, generators, batteries and shunts, "
+          "then "
+          "its base power (MVA) and its time step.");
   cls.def(py::init([](double Sbase, unsigned t_idx, const BusData& buses, const ActiveBranchData& active_branches,
                       const PassiveBranchData& passive_branches, const HvdcData& hvdc, const VscData& vsc,
                       const GeneratorData& generators, const BatteryData& batteries, const LoadData& loads,
                       const ShuntData& shunts) {
-    Circuit circuit({}, Sbase, static_cast<int>(t_idx));
-    circuit.bus_data = buses;
-    circuit.active_branch_data = active_branches;
-    circuit.passive_branch_data = passive_branches;
-    circuit.hvdc_data = hvdc;
-    circuit.vsc_data = vsc;
-    circuit.generator_data = generators;
-    circuit.battery_data = batteries;
-    circuit.load_data = loads;
-    circuit.shunt_data = shunts;
-    return circuit;
-  }));
+            Circuit circuit({}, Sbase, static_cast<int>(t_idx));
+            circuit.bus_data = buses;
+            circuit.active_branch_data = active_branches;
+            circuit.passive_branch_data = passive_branches;
+            circuit.hvdc_data = hvdc;
+            circuit.vsc_data = vsc;
+            circuit.generator_data = generators;
+            circuit.battery_data = batteries;
+            circuit.load_data = loads;
+            circuit.shunt_data = shunts;
+            return circuit;
+          }),
+          "Make a circuit of its base power (MVA), its time step and copies of its records.");
 }
 
 void def_records(py::class_<Circuit>& cls) {
-  cls.def_readonly("Sbase", &Circuit::Sbase).def_readonly("t_idx", &Circuit::t_idx);
+  cls.def_readonly("Sbase", &Circuit::Sbase, "Base power (MVA).")
+      .def_readonly("t_idx", &Circuit::t_idx, "Time step of the grid.");
   for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
     // Python has no classes for the waters.
-    if constexpr (requires { &Data::nbus; }) cls.def_readonly(record.name, record.data);
+    if constexpr (requires { &Data::nbus; }) {
+      cls.def_readonly(record.name, record.data,
+                       py::type::of<Data>().attr("__doc__").template cast<std::string>().c_str());
+    }
   });
 }
 
 void def_islands(py::class_<Circuit>& cls) {
-  cls.def("get_adjacency", &Circuit::get_adjacency)
-      .def("process_reducible_branches", &Circuit::process_reducible_branches)
-      .def("get_island", &Circuit::get_island)
+  cls.def("get_adjacency", &Circuit::get_adjacency,
+          "Get a matrix, buses by buses, of how many elements join two buses; on the diagonal, how many end at each. "
+          "The "
+          "argument says whether HVDC lines count.")
+      .def("process_reducible_branches", &Circuit::process_reducible_branches,
+           "Make one bus of those that branches without impedance join, and return the number of such branches.")
+      .def("get_island", &Circuit::get_island,
+           "Get the circuit of the given buses, with the elements in service between and at them.")
       .def(
           "split_into_islands",
           [](const Circuit& circuit, Logger& logger, bool ignore_single_node_islands,
@@ -71,50 +81,70 @@ void def_islands(py::class_<Circuit>& cls) {
             return islands;
           },
           shared_logger(), py::arg("ignore_single_node_islands") = true,
-          py::arg("consider_hvdc_as_island_links") = false);
+          py::arg("consider_hvdc_as_island_links") = false, "Get a circuit for each set of connected buses.");
 }
 
 void def_injections(py::class_<Circuit>& cls) {
-  cls.def("get_power_injections", &Circuit::get_power_injections)
-      .def("get_current_injections", &Circuit::get_current_injections)
-      .def("get_admittance_injections", &Circuit::get_admittance_injections)
-      .def("get_power_injections_pu", &Circuit::get_power_injections_pu)
-      .def("get_current_injections_pu", &Circuit::get_current_injections_pu)
-      .def("get_admittance_injections_pu", &Circuit::get_admittance_injections_pu)
-      .def("get_yshunt_bus_pu", &Circuit::get_yshunt_bus_pu)
-      .def("get_reactive_power_limits", &Circuit::get_reactive_power_limits);
+  cls.def("get_power_injections", &Circuit::get_power_injections,
+          "Get the power that the devices feed into each bus (MW + j MVAr).")
+      .def("get_current_injections", &Circuit::get_current_injections,
+           "Get the constant current that is fed into each bus (MW + j MVAr @ v=1 p.u.).")
+      .def("get_admittance_injections", &Circuit::get_admittance_injections,
+           "Get the admittance of the loads, negative, at each bus (MW + j MVAr @ v=1 p.u.).")
+      .def("get_power_injections_pu", &Circuit::get_power_injections_pu,
+           "The same as `get_power_injections`, per unit.")
+      .def("get_current_injections_pu", &Circuit::get_current_injections_pu,
+           "The same as `get_current_injections`, per unit.")
+      .def("get_admittance_injections_pu", &Circuit::get_admittance_injections_pu,
+           "The same as `get_admittance_injections`, per unit.")
+      .def("get_yshunt_bus_pu", &Circuit::get_yshunt_bus_pu, "Get the shunt admittance at each bus (pu).")
+      .def("get_reactive_power_limits", &Circuit::get_reactive_power_limits,
+           "Get (Qmax, Qmin) of the devices that hold a voltage, by bus (pu).");
 }
 
 void def_matrices(py::class_<Circuit>& cls) {
-  cls.def("get_simulation_indices", &Circuit::get_simulation_indices, py::arg("P") = py::none())
-      .def("get_connectivity_matrices", &Circuit::get_connectivity_matrices)
-      .def("get_admittance_matrices", &Circuit::get_admittance_matrices)
-      .def("get_series_admittances", &Circuit::get_series_admittances, py::arg("conn") = py::none())
-      .def("get_fast_decoupled_admittances", &Circuit::get_fast_decoupled_admittances, py::arg("conn") = py::none());
+  cls.def("get_simulation_indices", &Circuit::get_simulation_indices, py::arg("P") = py::none(),
+          "Sort the buses by type; P is the active power at each, by default that of the devices.")
+      .def("get_connectivity_matrices", &Circuit::get_connectivity_matrices,
+           "Get where the branches in service begin and end.")
+      .def("get_admittance_matrices", &Circuit::get_admittance_matrices, "Get the admittance matrices (pu).")
+      .def("get_series_admittances", &Circuit::get_series_admittances, py::arg("conn") = py::none(),
+           "Get the bus admittances (pu) with the shunts apart.")
+      .def("get_fast_decoupled_admittances", &Circuit::get_fast_decoupled_admittances, py::arg("conn") = py::none(),
+           "Get the matrices of the fast-decoupled power flow (pu).");
 }
 
 /// Events find their device by its idtag, which the script may have changed.
 template <typename Change, typename Event>
-void def_events(py::class_<Circuit>& cls, const char* name,
+void def_events(py::class_<Circuit>& cls, const char* name, const char* doc,
                 Change (Circuit::*apply)(const std::vector<std::shared_ptr<Event>>& events, bool revert)) {
-  cls.def(name, [apply](Circuit& circuit, const std::vector<std::shared_ptr<Event>>& events, bool revert) {
-    circuit.check();
-    circuit.build_idtag_index();
-    return (circuit.*apply)(events, revert);
-  });
+  cls.def(
+      name,
+      [apply](Circuit& circuit, const std::vector<std::shared_ptr<Event>>& events, bool revert) {
+        circuit.check();
+        circuit.build_idtag_index();
+        return (circuit.*apply)(events, revert);
+      },
+      doc);
 }
 
 }  // namespace
 
 void bind_numerical_circuit(py::module_& m) {
-  py::class_<Circuit> cls(m, "NumericalCircuit");
+  py::class_<Circuit> cls(m, "NumericalCircuit", "The grid at one time step, as arrays: what studies work on.");
   def_constructors(cls);
   def_records(cls);
   def_islands(cls);
   def_injections(cls);
   def_matrices(cls);
-  def_events(cls, "set_contingencies_status", &Circuit::set_contingencies_status);
-  def_events(cls, "set_remedial_actions_status", &Circuit::set_remedial_actions_status);
+  def_events(
+      cls, "set_contingencies_status",
+      "Apply the contingencies, or take them back where the second argument is true. Returns the change of the power "
+      "fed into each bus (MW).",
+      &Circuit::set_contingencies_status);
+  def_events(cls, "set_remedial_actions_status",
+             "Apply the remedial actions, or take them back where the second argument is true.",
+             &Circuit::set_remedial_actions_status);
 
   m.def(
       "compile",

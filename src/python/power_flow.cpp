@@ -20,12 +20,13 @@ namespace {
 template <typename Class, typename... Settings>
 void def_settings(Class& cls, const std::string& summary, Settings... settings) {
   def_init(cls, summary, settings...);
-  (cls.def_readwrite(settings.name, settings.member), ...);
+  const char* doc = "";  // a line that describes several settings stands at the first
+  (cls.def_readwrite(settings.name, settings.member, doc = settings.doc ? settings.doc : doc), ...);
 }
 
 void bind_power_flow_options(py::module_& m) {
   using O = PowerFlowOptions;
-  auto cls = device_class<O>(m, "PowerFlowOptions");
+  auto cls = device_class<O>(m, "PowerFlowOptions", "Settings of the power flow.");
   def_settings(
       cls, "Constructor for PowerFlowOptions.",
       optional(&O::solver_type, "solver_type", "Core algorithm to use (*NR*, *FDLF*, etc.)."),
@@ -48,7 +49,7 @@ void bind_power_flow_options(py::module_& m) {
       optional(&O::apply_temperature_correction, "apply_temperature_correction",
                "Adjust branches resistances with operating temperature."),
       optional(&O::branch_impedance_tolerance_mode, "branch_impedance_tolerance_mode",
-               "How to handle very small impedances."),
+               "Which end of the tolerance of the resistances to take."),
       optional(&O::distributed_slack, "distributed_slack", "Distribute slack generation among multiple generators."),
       optional(&O::ignore_single_node_islands, "ignore_single_node_islands",
                "Skip isolated islands containing a single bus."),
@@ -65,27 +66,29 @@ void bind_power_flow_options(py::module_& m) {
                "generate an analysis of the possible violations in the logger."),
       optional(&O::controls_start_tolerance, "controls_start_tolerance",
                "Residual threshold from which iterative controls start."));
-  cls.def_readwrite("control_Q", &O::control_q);
+  cls.def_readwrite("control_Q", &O::control_q, "Alias for control_q.");
 }
 
 /// Binds a list with one entry an attempt.
 template <typename Class, typename T>
-void def_attempts(Class& cls, const char* name, T ConvergenceReport::Attempt::* member) {
-  cls.def_property_readonly(name, [member](const ConvergenceReport& report) {
+void def_attempts(Class& cls, const char* name, T ConvergenceReport::Attempt::* member, const char* doc) {
+  const auto read = [member](const ConvergenceReport& report) {
     std::vector<T> values;
     for (const auto& attempt : report.attempts) values.push_back(attempt.*member);
     return values;
-  });
+  };
+  cls.def_property_readonly(name, read, doc);
 }
 
 void bind_convergence_report(py::module_& m) {
   using A = ConvergenceReport::Attempt;
-  py::class_<ConvergenceReport> cls(m, "ConvergenceReport", py::module_local());
-  def_attempts(cls, "methods", &A::method);
-  def_attempts(cls, "converged", &A::converged);
-  def_attempts(cls, "error", &A::error);
-  def_attempts(cls, "elapsed", &A::elapsed);
-  def_attempts(cls, "iterations", &A::iterations);
+  py::class_<ConvergenceReport> cls(m, "ConvergenceReport", py::module_local(),
+                                    "The attempts to solve an island: lists with an entry for each one.");
+  def_attempts(cls, "methods", &A::method, "Solver of each attempt.");
+  def_attempts(cls, "converged", &A::converged, "Whether each attempt converged.");
+  def_attempts(cls, "error", &A::error, "Largest power mismatch at the end of each attempt (pu).");
+  def_attempts(cls, "elapsed", &A::elapsed, "Time that each attempt took (s).");
+  def_attempts(cls, "iterations", &A::iterations, "Iterations of each attempt.");
 }
 
 /// The reports stay with the results, which live as long as one of them is held.
@@ -97,9 +100,24 @@ py::list reports_of(const std::deque<ConvergenceReport>& reports, py::handle own
   return list;
 }
 
+/// What the values of a step are: what the series says that they go to.
+template <typename Column>
+std::string value_doc(Column NumericPowerFlowResults::* member) {
+  std::string doc;
+  for_each_series<PowerFlowResults>([&](const auto& series) {
+    if constexpr (std::is_same_v<decltype(series.of_step), decltype(member)>) {
+      if (series.of_step == member) doc = std::string(series.doc) + "\n\nOne entry " + an_element(series.family) + ".";
+    }
+  });
+  return doc;
+}
+
 void bind_power_flow_results(py::module_& m) {
   using R = PowerFlowResults;
-  py::class_<R, ResultsTemplate> cls(m, "PowerFlowResults", py::module_local());
+  py::class_<R, ResultsTemplate> cls(m, "PowerFlowResults", py::module_local(),
+                                     R"(Power flow of a grid over its time steps.
+
+The arrays have a row for each time step of the grid and a column for each device, in the order of the grid's lists.)");
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
                       std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
                       const std::optional<ClusteringResults>& clustering_results) {
@@ -138,12 +156,16 @@ void bind_power_flow_results(py::module_& m) {
             return steps;
           },
           "Detailed convergence reports for each time step.")
-      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"));
+      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"),
+           R"(Write the results as a zip archive of CSV files.
+
+:param zip_file_path: The new file.
+:param grid: The grid that was solved.)");
 }
 
 void bind_numeric_power_flow_results(py::module_& m) {
   using R = NumericPowerFlowResults;
-  py::class_<R, std::shared_ptr<R>> cls(m, "NumericPowerFlowResults");
+  py::class_<R, std::shared_ptr<R>> cls(m, "NumericPowerFlowResults", "Power flow of one circuit at one time step.");
   cls.def(py::init<std::size_t, std::size_t, std::size_t, std::size_t>(), py::arg("nbus"), py::arg("nbr"),
           py::arg("nhvdc"), py::arg("nvsc"), R"(
 Numeric power flow results container.
@@ -159,8 +181,9 @@ nhvdc : int
 nvsc : int
     Number of VSC converters.
 )")
-      .def("tic", &R::tic)
-      .def("toc", [](R& results) { results.toc(); })
+      .def("tic", &R::tic, "Start the clock.")
+      .def(
+          "toc", [](R& results) { results.toc(); }, "Set `elapsed` to the time since `tic`.")
       .def("apply_from_island", &R::apply_from_island, py::arg("results"), py::arg("b_idx"), py::arg("br_idx"),
            py::arg("hvdc_idx"), py::arg("vsc_idx"), R"(
 Compose results from an island.
@@ -178,7 +201,9 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
       });
 
   const auto def_arrays = [&](const auto& arrays) {
-    std::apply([&](auto... array) { (cls.def_readonly(array.name, array.member), ...); }, arrays);
+    std::apply(
+        [&](auto... array) { (cls.def_readonly(array.name, array.member, value_doc(array.member).c_str()), ...); },
+        arrays);
   };
   def_arrays(R::bus_arrays());
   def_arrays(R::branch_arrays());
@@ -187,10 +212,11 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
 
   // The devices' outputs are matrices of one column, and have no size before a whole circuit is solved.
   const auto def_devices = [&](const char* name, arma::vec R::* member) {
-    cls.def_property_readonly(name, [member](const R& results) {
+    const auto read = [member](const R& results) {
       const arma::vec& values = results.*member;
       return values.is_empty() ? arma::mat() : arma::mat(values);
-    });
+    };
+    cls.def_property_readonly(name, read, value_doc(member).c_str());
   };
   def_devices("gen_p", &R::gen_p);
   def_devices("battery_p", &R::battery_p);
@@ -198,14 +224,14 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
   def_devices("battery_q", &R::battery_q);
   def_devices("shunt_q", &R::shunt_q);
 
-  cls.def_readonly("norm_f", &R::norm_f)
-      .def_readonly("converged", &R::converged)
-      .def_readonly("iterations", &R::iterations)
-      .def_readonly("elapsed", &R::elapsed)
-      .def_readonly("method", &R::method)
-      .def_readonly("logger", &R::logger)
-      .def_property_readonly("reports",
-                             [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); });
+  const auto read_reports = [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); };
+  cls.def_readonly("norm_f", &R::norm_f, "Largest power mismatch (pu).")
+      .def_readonly("converged", &R::converged, "Whether every island converged.")
+      .def_readonly("iterations", &R::iterations, "Iterations of the solver; `reports` has those of each island.")
+      .def_readonly("elapsed", &R::elapsed, "Time that the solution took (s).")
+      .def_readonly("method", &R::method, "Solver that found the solution.")
+      .def_readonly("logger", &R::logger, "What the solution has to say.")
+      .def_property_readonly("reports", read_reports, "Report of the attempts at each island.");
 }
 
 void bind_power_flow_functions(py::module_& m) {
@@ -219,7 +245,7 @@ void bind_power_flow_functions(py::module_& m) {
          const std::optional<ClusteringResults>& clustering_results, bool /*force_generalized*/) {
         return multi_island_pf(grid, options, n_threads, time_indices, logger.value_or(Logger()), clustering_results);
       },
-      py::arg("grid"), py::arg("options") = PowerFlowOptions(), py::arg("n_threads") = 0,
+      py::arg("grid"), py::arg_v("options", PowerFlowOptions(), "PowerFlowOptions()"), py::arg("n_threads") = 0,
       py::arg("time_indices") = py::none(), py::arg("logger") = py::none(), py::arg("bus_dict") = py::none(),
       py::arg("area_dict") = py::none(), py::arg("clustering_results") = py::none(),
       py::arg("force_generalized") = false, R"(
@@ -261,7 +287,7 @@ Every step is compiled and solved by itself, so the result does not depend on th
         nc.check();
         return multi_island_pf_nc(nc, options, V_guess, Sbus_input);
       },
-      py::arg("nc"), py::arg("options") = PowerFlowOptions(), py::arg("V_guess") = py::none(),
+      py::arg("nc"), py::arg_v("options", PowerFlowOptions(), "PowerFlowOptions()"), py::arg("V_guess") = py::none(),
       py::arg("Sbus_input") = py::none(), py::arg("force_generalized") = false, R"(
 Run a *parallel* power-flow on every electrically isolated island in *grid*.
 

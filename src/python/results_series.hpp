@@ -7,6 +7,21 @@
 
 namespace zelk {
 
+/// What the columns of a series stand for.
+inline const char* an_element(std::size_t CircuitSizes::* family) {
+  using C = CircuitSizes;
+  if (family == &C::nbr) {
+    return "a branch: lines, DC lines, transformers, windings, UPFCs, series reactances and switches, each kind in the "
+           "order of the grid's list";
+  }
+  if (family == &C::nhvdc) return "an HVDC line";
+  if (family == &C::nvsc) return "a converter";
+  if (family == &C::ngen) return "a generator";
+  if (family == &C::nbatt) return "a battery";
+  if (family == &C::nshunt) return "a shunt, the controllable ones last";
+  return "a bus";
+}
+
 /// Binds a series of results under a name: an array with one row a time step, in one copy.
 template <typename Class, typename Series>
 void def_result(Class& cls, const char* name, const Series& series) {
@@ -18,7 +33,7 @@ void def_result(Class& cls, const char* name, const Series& series) {
         using Value = typename std::remove_cvref_t<decltype(values)>::elem_type;
         return py::array_t<Value>({values.n_cols, values.n_rows}, values.memptr());
       },
-      series.doc);
+      (std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) + ".").c_str());
 }
 
 /// Binds every series that the results name.

@@ -8,8 +8,8 @@ namespace zelk {
 
 namespace {
 
-void bind_transformer_2w(py::module_& m) {
-  auto cls = device_class<Transformer2W, ControllableBranchParent>(m, "Transformer2W");
+void bind_transformer_2w() {
+  auto cls = declared<Transformer2W>();
   def_init(
       cls, "Constructor for Transformer2W.", required(&Transformer2WArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&Transformer2WArgs::name, "name", "Human-readable device name."),
@@ -26,7 +26,7 @@ void bind_transformer_2w(py::module_& m) {
       optional(&Transformer2WArgs::short_circuit_voltage, "short_circuit_voltage",
                "Short-circuit voltage **V<sub>sc</sub>** ( % )."),
       optional(&Transformer2WArgs::active, "active", "Initial active state profile."),
-      optional(&Transformer2WArgs::rate, "rate", "Continuous thermal rating **I<sub>max</sub>** (pu)."),
+      optional(&Transformer2WArgs::rate, "rate", "Continuous thermal rating **S<sub>max</sub>** (MVA)."),
       optional(&Transformer2WArgs::r, "r", "Positive-sequence series impedance and shunt admittance components (pu).",
                "r/x/g/b"),
       optional(&Transformer2WArgs::x, "x"), optional(&Transformer2WArgs::g, "g"), optional(&Transformer2WArgs::b, "b"),
@@ -34,10 +34,10 @@ void bind_transformer_2w(py::module_& m) {
       optional(&Transformer2WArgs::tap_module_max, "tap_module_max", "Tap magnitude limits (pu).",
                "tap_module_max|min"),
       optional(&Transformer2WArgs::tap_module_min, "tap_module_min"),
-      optional(&Transformer2WArgs::tap_phase, "tap_phase", "Initial tap phase shift (deg)."),
-      optional(&Transformer2WArgs::tap_phase_max, "tap_phase_max", "Phase-shift limits (deg).", "tap_phase_max|min"),
+      optional(&Transformer2WArgs::tap_phase, "tap_phase", "Initial tap phase shift (rad)."),
+      optional(&Transformer2WArgs::tap_phase_max, "tap_phase_max", "Phase-shift limits (rad).", "tap_phase_max|min"),
       optional(&Transformer2WArgs::tap_phase_min, "tap_phase_min"),
-      optional(&Transformer2WArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      optional(&Transformer2WArgs::tolerance, "tolerance", "Tolerance of the resistance (%)."),
       optional(&Transformer2WArgs::cost, "cost", "Operating cost per unit energy or time."),
       optional(&Transformer2WArgs::mttf, "mttf", "Mean time to failure / repair (h).", "mttf/mttr"),
       optional(&Transformer2WArgs::mttr, "mttr"),
@@ -96,8 +96,8 @@ void bind_transformer_2w(py::module_& m) {
       .def("get_virtual_taps", &Transformer2W::get_virtual_taps, "Return the vector of virtual tap positions (pu).");
 }
 
-void bind_winding(py::module_& m) {
-  auto cls = device_class<Winding, Transformer2W>(m, "Winding");
+void bind_winding() {
+  auto cls = declared<Winding>();
   def_init(
       cls, "Constructor for Winding.", required(&WindingArgs::nt, "nt", "Number of simulation timesteps."),
       optional(&WindingArgs::bus_from, "bus_from", "AC buses at each side of the winding.", "bus_from/bus_to"),
@@ -115,14 +115,14 @@ void bind_winding(py::module_& m) {
                "Short-circuit voltage **V<sub>sc</sub>** ( % )."),
       optional(&WindingArgs::r, "r", "Positive-sequence impedance/admittance components (pu).", "r/x/g/b"),
       optional(&WindingArgs::x, "x"), optional(&WindingArgs::g, "g"), optional(&WindingArgs::b, "b"),
-      optional(&WindingArgs::rate, "rate", "Continuous thermal rating **I<sub>max</sub>** (pu)."),
+      optional(&WindingArgs::rate, "rate", "Continuous thermal rating **S<sub>max</sub>** (MVA)."),
       optional(&WindingArgs::tap_module, "tap_module", "Initial tap settings and bounds.",
                "tap_module & limits / tap_phase & limits"),
       optional(&WindingArgs::tap_module_max, "tap_module_max"),
       optional(&WindingArgs::tap_module_min, "tap_module_min"), optional(&WindingArgs::tap_phase, "tap_phase"),
       optional(&WindingArgs::tap_phase_max, "tap_phase_max"), optional(&WindingArgs::tap_phase_min, "tap_phase_min"),
       optional(&WindingArgs::active, "active", "Whether the winding is energised in the base case."),
-      optional(&WindingArgs::tolerance, "tolerance", "Power-flow convergence tolerance (pu)."),
+      optional(&WindingArgs::tolerance, "tolerance", "Tolerance of the resistance (%)."),
       optional(&WindingArgs::cost, "cost", "Economic and reliability parameters.", "cost, mttf, mttr"),
       optional(&WindingArgs::mttf, "mttf"), optional(&WindingArgs::mttr, "mttr"),
       optional(&WindingArgs::vset, "vset", "Voltage and power set-points.", "vset, Pset, Qset"),
@@ -147,8 +147,8 @@ void bind_winding(py::module_& m) {
       optional(&WindingArgs::build_status, "build_status", "Construction / service status enumeration."));
 }
 
-void bind_transformer_3w(py::module_& m) {
-  auto cls = device_class<Transformer3W, PhysicalDevice>(m, "Transformer3W");
+void bind_transformer_3w() {
+  auto cls = declared<Transformer3W>();
   def_init(cls, "Constructor for Transformer3W.",
            optional(&Transformer3WArgs::nt, "nt", "Number of simulation timesteps."),
            optional(&Transformer3WArgs::idtag, "idtag", "Stable unique identifier for the transformer."),
@@ -240,47 +240,74 @@ void bind_transformer_3w(py::module_& m) {
            "Recompute pair impedances from the stored short-circuit test values.");
 }
 
-void bind_transformer_nw(py::module_& m) {
-  auto cls = device_class<TransformerNW, PhysicalDevice>(m, "TransformerNW");
-  def_init(cls, "", optional(&TransformerNWArgs::nt, "nt"), optional(&TransformerNWArgs::idtag, "idtag"),
-           optional(&TransformerNWArgs::code, "code"), optional(&TransformerNWArgs::name, "name"),
-           optional(&TransformerNWArgs::bus0, "bus0"), optional(&TransformerNWArgs::winding_count, "winding_count"),
-           optional(&TransformerNWArgs::buses, "buses"), optional(&TransformerNWArgs::active, "active"),
-           optional(&TransformerNWArgs::Pfe, "Pfe"), optional(&TransformerNWArgs::I0, "I0"),
-           optional(&TransformerNWArgs::x, "x"), optional(&TransformerNWArgs::y, "y"));
-  cls.def_readonly("nt", &TransformerNW::nt)
-      .def_property("bus0", &TransformerNW::bus0, &TransformerNW::set_bus0)
-      .def_property("central_node", &TransformerNW::bus0, &TransformerNW::set_bus0)
-      .def_property("winding_count", &TransformerNW::winding_count, &TransformerNW::set_winding_count)
-      .def_property_readonly("buses", &TransformerNW::buses)
-      .def_property_readonly("windings", &TransformerNW::windings)
-      .def_property("active", &TransformerNW::active, &TransformerNW::set_active)
-      .def_property("Pfe", &TransformerNW::Pfe, &TransformerNW::set_Pfe)
-      .def_property("I0", &TransformerNW::I0, &TransformerNW::set_I0)
-      .def_readwrite("x", &TransformerNW::x)
-      .def_readwrite("y", &TransformerNW::y)
-      .def("all_connected", &TransformerNW::all_connected)
-      .def("get_bus", &TransformerNW::get_bus, py::arg("index"))
-      .def("get_winding", &TransformerNW::get_winding, py::arg("index"))
-      .def("set_bus", &TransformerNW::set_bus, py::arg("index"), py::arg("bus"))
-      .def("set_winding", &TransformerNW::set_winding, py::arg("index"), py::arg("winding").none(false),
-           py::arg("bus") = py::none())
+void bind_transformer_nw() {
+  auto cls = declared<TransformerNW>();
+  def_init(cls, "Constructor for TransformerNW.",
+           optional(&TransformerNWArgs::nt, "nt", "Number of simulation timesteps."),
+           optional(&TransformerNWArgs::idtag, "idtag", "Stable unique identifier for the transformer."),
+           optional(&TransformerNWArgs::code, "code", "Short engineering code or label."),
+           optional(&TransformerNWArgs::name, "name", "Human-readable transformer name."),
+           optional(&TransformerNWArgs::bus0, "bus0", "Star bus; without one it is made."),
+           optional(&TransformerNWArgs::winding_count, "winding_count", "Number of windings, if more than buses."),
+           optional(&TransformerNWArgs::buses, "buses", "Bus of each winding."),
+           optional(&TransformerNWArgs::active, "active", "Whether the transformer is enabled in the base case."),
+           optional(&TransformerNWArgs::Pfe, "Pfe", "Iron losses (kW)."),
+           optional(&TransformerNWArgs::I0, "I0", "No-load current (%)."),
+           optional(&TransformerNWArgs::x, "x", "Optional graphical coordinates for single-line diagrams.", "x, y"),
+           optional(&TransformerNWArgs::y, "y"));
+  cls.def_readonly("nt", &TransformerNW::nt, "Number of timesteps.")
+      .def_property("bus0", &TransformerNW::bus0, &TransformerNW::set_bus0, "Star bus, of 1 kV.")
+      .def_property("central_node", &TransformerNW::bus0, &TransformerNW::set_bus0, "Alias for bus0.")
+      .def_property("winding_count", &TransformerNW::winding_count, &TransformerNW::set_winding_count,
+                    "Number of windings. Setting it adds default windings or drops the last ones.")
+      .def_property_readonly("buses", &TransformerNW::buses, "Bus of each winding.")
+      .def_property_readonly("windings", &TransformerNW::windings, "The windings.")
+      .def_property("active", &TransformerNW::active, &TransformerNW::set_active,
+                    "Whether the transformer is active. Setting it switches all windings at all timesteps.")
+      .def_property("Pfe", &TransformerNW::Pfe, &TransformerNW::set_Pfe,
+                    "Iron losses (kW). Setting them computes the windings anew, for a grid of 100 MVA.")
+      .def_property("I0", &TransformerNW::I0, &TransformerNW::set_I0,
+                    "No-load current (%). Setting it computes the windings anew, for a grid of 100 MVA.")
+      .def_readwrite("x", &TransformerNW::x, "X coordinate for graphical layout.")
+      .def_readwrite("y", &TransformerNW::y, "Y coordinate for graphical layout.")
+      .def("all_connected", &TransformerNW::all_connected, "Whether every winding has a bus.")
+      .def("get_bus", &TransformerNW::get_bus, py::arg("index"),
+           "Get the bus of a winding.\n\n:param index: Place of the winding, from 0.")
+      .def("get_winding", &TransformerNW::get_winding, py::arg("index"),
+           "Get a winding.\n\n:param index: Place of the winding, from 0.")
+      .def("set_bus", &TransformerNW::set_bus, py::arg("index"), py::arg("bus"),
+           "Connect a winding to another bus.\n\n:param index: Place of the winding, from 0.\n:param bus: The bus.")
+      .def(
+          "set_winding", &TransformerNW::set_winding, py::arg("index"), py::arg("winding").none(false),
+          py::arg("bus") = py::none(),
+          "Replace a winding.\n\n:param index: Place of the winding, from 0.\n:param winding: The new winding.\n:param "
+          "bus: Its bus; by default the one it starts from.")
       .def("add_winding", &TransformerNW::add_winding, py::arg("bus") = py::none(), py::arg("winding") = py::none(),
-           py::arg("w_idtag") = "", py::arg("nominal_voltage") = -1.0, py::arg("nominal_power") = 0.0)
-      .def("delete_winding", &TransformerNW::delete_winding, py::arg("index"))
-      .def("recalculate_windings_from_definition", &TransformerNW::recalculate_windings_from_definition,
-           py::arg("Sbase") = 100.0)
+           py::arg("w_idtag") = "", py::arg("nominal_voltage") = -1.0, py::arg("nominal_power") = 0.0,
+           "Add a winding, and return it.\n\n:param bus: Its bus.\n:param winding: The winding; without one it is made "
+           "of "
+           "the other values.\n:param w_idtag: Unique ID (generated if not provided).\n:param nominal_voltage: Rated "
+           "voltage (kV); by default that of the bus.\n:param nominal_power: Rated power (MVA).")
+      .def("delete_winding", &TransformerNW::delete_winding, py::arg("index"),
+           "Remove a winding, and return it.\n\n:param index: Place of the winding, from 0.")
+      .def(
+          "recalculate_windings_from_definition", &TransformerNW::recalculate_windings_from_definition,
+          py::arg("Sbase") = 100.0,
+          "Compute the windings' impedances (pu) from their nameplates.\n\n:param Sbase: Base power of the grid (MVA).")
       .def("fill_from_design_values", &TransformerNW::fill_from_design_values, py::arg("Pfe"), py::arg("I0"),
-           py::arg("Sbase") = 100.0);
+           py::arg("Sbase") = 100.0,
+           "Set the open-circuit test and compute the windings anew.\n\n:param Pfe: Iron losses (kW).\n:param I0: "
+           "No-load "
+           "current (%).\n:param Sbase: Base power of the grid (MVA).");
 }
 
 }  // namespace
 
-void bind_transformers(py::module_& m) {
-  bind_transformer_2w(m);
-  bind_winding(m);
-  bind_transformer_3w(m);
-  bind_transformer_nw(m);
+void bind_transformers() {
+  bind_transformer_2w();
+  bind_winding();
+  bind_transformer_3w();
+  bind_transformer_nw();
 }
 
 }  // namespace zelk
