@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/core/logger.hpp"
+#include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/hvdc_links.hpp"
@@ -129,6 +130,8 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess,
                                            const std::optional<arma::cx_vec>& Sbus_input) {
+  nc.check();
+  const SingleThreadedBlas blas;
   Logger logger;
   const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
   if (nc.active_branch_data.any_pf_control) {

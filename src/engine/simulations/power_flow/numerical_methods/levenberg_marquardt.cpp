@@ -1,9 +1,9 @@
 // Levenberg-Marquardt for the least squares F = f·f / 2:
 //
-//     (JᵀJ + mu I) dx = Jᵀf,   x <- x - dx
+//     (JᵀJ + mu D) dx = Jᵀf,   x <- x - dx,   D the diagonal of JᵀJ
 //
-// The gain compares how much a step lowers F with what the linear model promised, L = dx·(mu dx + Jᵀf) / 2. The damping
-// mu falls after a good step and grows after one that is refused because it does not lower F.
+// The gain compares how much a step lowers F with what the linear model promised, L = dx·(mu D dx + Jᵀf) / 2. The
+// damping mu falls after a good step and grows after one that is refused because it does not lower F.
 
 #include <algorithm>
 #include <cmath>
@@ -16,20 +16,20 @@ namespace zelk {
 SolverOutcome levenberg_marquardt(PfFormulationTemplate& formulation, const SolverSettings& settings, Logger& logger) {
   SolverLoop loop(formulation, settings, logger, "Levenberg-Marquardt");
   SparseLu<double> lu;
-  double mu = -1.0;  // not chosen yet
+  double mu = 1e-3;
   double nu = 2.0;
   return loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
     const arma::sp_mat H = J.t() * J;
     const arma::vec g = J.t() * at.fx;
-    if (mu < 0.0) mu = 1e-3 * arma::vec(H.diag()).max();
-    if (!lu.factorise(H + mu * arma::speye(arma::size(H)))) return loop.give_up("Jacobian is singular");
+    const arma::vec D(H.diag());
+    if (!lu.factorise(H + arma::diagmat(arma::sp_mat(mu * D)))) return loop.give_up("Jacobian is singular");
     const arma::vec dx = lu.solve(g);
 
     Point trial = loop.point_at(at.x - dx);
-    const double promised = 0.5 * arma::dot(dx, mu * dx + g);
+    const double promised = 0.5 * arma::dot(dx, mu * D % dx + g);
     const double gain = 0.5 * (arma::dot(at.fx, at.fx) - arma::dot(trial.fx, trial.fx)) / promised;
     if (gain > 0.0) {
-      mu *= std::max(1.0 - std::pow(2.0 * gain - 1.0, 3), 1.0 / 3.0);
+      mu *= std::max(1.0 - std::pow(2.0 * gain - 1.0, 3), 0.1);
       nu = 2.0;
       return trial;
     }
