@@ -5,6 +5,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
+#include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 
@@ -91,6 +92,32 @@ TEST_CASE("a machine at its limit gets its set point back when the voltage passe
     CHECK(std::abs(results.V[2]) == doctest::Approx(1.0));
     CHECK(std::abs(results.gen_q[1]) < 20.0);
   }
+}
+
+TEST_CASE("a bus that keeps switching is left at its limit, and the log says so") {
+  MultiCircuit grid = chain(2);
+  add_generator(grid, {.bus = grid.buses[1], .Qmin = -20.0, .Qmax = 20.0});
+  Logger logger;
+  const NumericalCircuit nc = compile(grid, logger);
+  const AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  IslandProblem problem{nc,
+                        admittances,
+                        nc.get_simulation_indices(),
+                        nc.get_power_injections_pu(),
+                        nc.get_current_injections_pu(),
+                        nc.get_admittance_injections_pu()};
+  const arma::vec nothing(2, arma::fill::zeros);
+  ReactiveLimits limits(problem, {1.0, 1.0}, {nothing, nothing, nothing}, true);
+  arma::cx_vec V(2, arma::fill::ones);
+  // Whatever the machine does, the next solution asks for the opposite.
+  const SolvedState too_much{{1.0, 1.0}, {{0.0, 0.0}, {0.0, 0.5}}, 1e-6};
+  const SolvedState too_high{{1.0, 1.1}, {{0.0, 0.0}, {0.0, 0.2}}, 1e-6};
+  int moves = 0;
+  while (limits.act(problem, moves % 2 == 0 ? too_much : too_high, V, logger)) REQUIRE(++moves < 100);
+  CHECK(problem.indices.types[1] == BusMode::PQ);
+  CHECK(problem.S[1].imag() == doctest::Approx(0.2));
+  REQUIRE(logger.entries.size() == 1);
+  CHECK(logger.entries[0].device == "1");
 }
 
 TEST_CASE("a voltage that a script holds at a bus without devices has no limits") {
