@@ -3,9 +3,11 @@
 #include <klu.h>
 
 #include <algorithm>
+#include <array>
 #include <complex>
 #include <limits>
 #include <new>
+#include <ranges>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -101,10 +103,61 @@ struct SparseLu<Scalar>::Factors {
   }
 };
 
+// What earlier objects have left
+
+struct LuMemory::Shelves {
+  /// The latest stand last.
+  template <typename Scalar>
+  using Shelf = std::array<std::unique_ptr<typename SparseLu<Scalar>::Factors>, 8>;
+
+  Shelf<double> real;
+  Shelf<std::complex<double>> complex;
+
+  template <typename Scalar>
+  Shelf<Scalar>& shelf() {
+    if constexpr (std::is_same_v<Scalar, double>) {
+      return real;
+    } else {
+      return complex;
+    }
+  }
+
+  template <typename Scalar>
+  void put(std::unique_ptr<typename SparseLu<Scalar>::Factors> factors) {
+    Shelf<Scalar>& shelf = this->shelf<Scalar>();
+    std::ranges::rotate(shelf, shelf.begin() + 1);
+    shelf.back() = std::move(factors);
+  }
+
+  template <typename Scalar>
+  std::unique_ptr<typename SparseLu<Scalar>::Factors> take(const arma::SpMat<Scalar>& A) {
+    for (auto& factors : shelf<Scalar>() | std::views::reverse) {
+      if (factors && factors->has_pattern_of(A)) return std::move(factors);
+    }
+    return nullptr;
+  }
+
+  static thread_local Shelves* in_use;
+};
+thread_local LuMemory::Shelves* LuMemory::Shelves::in_use = nullptr;
+
+LuMemory::LuMemory() : shelves_(std::make_unique<Shelves>()) {}
+LuMemory::~LuMemory() = default;
+LuMemory::LuMemory(LuMemory&& other) noexcept = default;
+
+LuMemory::Use::Use(LuMemory& memory) : is_outermost_(!Shelves::in_use) {
+  if (is_outermost_) Shelves::in_use = memory.shelves_.get();
+}
+LuMemory::Use::~Use() {
+  if (is_outermost_) Shelves::in_use = nullptr;
+}
+
 template <typename Scalar>
 SparseLu<Scalar>::SparseLu() = default;
 template <typename Scalar>
-SparseLu<Scalar>::~SparseLu() = default;
+SparseLu<Scalar>::~SparseLu() {
+  if (factors_ && LuMemory::Shelves::in_use) LuMemory::Shelves::in_use->template put<Scalar>(std::move(factors_));
+}
 template <typename Scalar>
 SparseLu<Scalar>::SparseLu(SparseLu&& other) noexcept = default;
 template <typename Scalar>
@@ -117,6 +170,7 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A) {
     factors_.reset();
     return false;
   }
+  if (!factors_ && LuMemory::Shelves::in_use) factors_ = LuMemory::Shelves::in_use->take(A);
   if (!factors_) factors_ = std::make_unique<Factors>();
   factors_->values.assign(A.values, A.values + A.n_nonzero);
   if (!factors_->has_pattern_of(A)) factors_->analyse(A);

@@ -29,8 +29,41 @@ class SparseLu {
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B);
 
  private:
+  friend class LuMemory;
   struct Factors;
   std::unique_ptr<Factors> factors_;
+};
+
+/// Orderings and pivots for systems that come again, such as those of one time step after the other:
+///
+///     LuMemory memory;                     // one for each thread
+///     ... const LuMemory::Use use(memory);
+///     ... SparseLu<double> lu;
+///
+/// Within a `Use`, each SparseLu of its thread begins with the factors of an earlier one whose matrix had the same
+/// pattern. A `Use` within another one changes nothing.
+class LuMemory {
+ public:
+  LuMemory();
+  ~LuMemory();
+  LuMemory(LuMemory&& other) noexcept;
+
+  class Use {
+   public:
+    explicit Use(LuMemory& memory);
+    ~Use();
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+
+   private:
+    bool is_outermost_;
+  };
+
+ private:
+  template <typename Scalar>
+  friend class SparseLu;
+  struct Shelves;
+  std::unique_ptr<Shelves> shelves_;
 };
 
 extern template class SparseLu<double>;

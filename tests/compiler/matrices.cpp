@@ -38,15 +38,18 @@ NumericalCircuit line_and_transformer() {
 
 TEST_CASE("the matrices take the values of another step") {
   NumericalCircuit circuit = line_and_transformer();
-  circuit.shunt_data.bus_idx = {2};
   AdmittanceMatrices matrices;
   for (int step = 0; step < 4; ++step) {
     circuit.shunt_data.Y = {complex<double>(0.0, 10.0 * step)};
     circuit.active_branch_data.tap_module[1] = 1.0 + 0.01 * step;
     circuit.passive_branch_data.active[0] = step != 2;
     if (step == 3) circuit.passive_branch_data.T[1] = 0;  // and bus 2 keeps its shunt alone
-    circuit.update_admittance_matrices(matrices);
     const AdmittanceMatrices expected = circuit.get_admittance_matrices();
+    const bool is_updated = matrices.update(circuit.passive_branch_data, circuit.get_conducting_branches(),
+                                            circuit.active_branch_data.tap_module, circuit.active_branch_data.tap_angle,
+                                            circuit.get_yshunt_bus_pu());
+    CHECK(is_updated == (step == 1 || step == 2));
+    if (!is_updated) matrices = expected;
     check_equal(matrices.Ybus, arma::cx_mat(expected.Ybus));
     check_equal(matrices.Yf, arma::cx_mat(expected.Yf));
     check_equal(matrices.Yt, arma::cx_mat(expected.Yt));

@@ -60,15 +60,21 @@ TEST_CASE("islands found for one step serve the next, until something is switche
   circuit.load_data.active.ones();
   circuit.passive_branch_data.active[1] = 0;
   Logger logger;
-  IslandSplitter splitter(false, false);
+  circuit.share_structure(std::make_shared<Found<IslandPlan>>());
   for (int step = 0; step < 4; ++step) {
     circuit.load_data.S.fill(step);
     if (step == 2) circuit.load_data.active[0] = 0;
     if (step == 3) circuit.passive_branch_data.active = {1, 1, 0, 1};
-    const auto expected = circuit.split_into_islands(logger, false, false);
-    std::size_t i = 0;
-    for (const NumericalCircuit& island : splitter.islands(circuit, logger)) test::check_same(island, expected.at(i++));
-    CHECK(i == 2);
+    NumericalCircuit fresh = circuit;
+    fresh.share_structure(nullptr);
+    const auto islands = circuit.split_into_islands(logger, false, false);
+    const auto expected = fresh.split_into_islands(logger, false, false);
+    REQUIRE(islands.size() == expected.size());
+    for (std::size_t i = 0; i < islands.size(); ++i) {
+      test::check_same(islands[i], expected[i]);
+      CHECK(arma::approx_equal(arma::cx_mat(islands[i].get_admittance_matrices().Ybus),
+                               arma::cx_mat(expected[i].get_admittance_matrices().Ybus), "absdiff", 1e-12));
+    }
   }
 }
 

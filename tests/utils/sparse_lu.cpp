@@ -104,3 +104,22 @@ TEST_CASE("sizes are checked, and a system without unknowns is solved") {
   REQUIRE(lu.factorise(arma::sp_mat(0, 0)));
   CHECK(lu.solve(arma::vec()).empty());
 }
+
+TEST_CASE("systems that come again find the factors of the earlier ones, whatever their values") {
+  zelk::LuMemory memory;
+  const zelk::LuMemory::Use use(memory);
+  for (const double series : {1.0, -3.0, 1e-6}) {
+    for (const arma::uword n : {20, 30, 40}) {
+      const arma::sp_mat A = chain<double>(n, series, 0.5);
+      const arma::vec b(n, arma::fill::ones);
+      SparseLu<double> first;
+      SparseLu<double> second;
+      REQUIRE(first.factorise(A));
+      REQUIRE(second.factorise(2.0 * A));
+      CHECK(largest(A * first.solve(b) - b) < 1e-9);
+      CHECK(largest(first.solve(b) - 2.0 * second.solve(b)) < 1e-9 * largest(first.solve(b)));
+      const zelk::LuMemory::Use inner(memory);
+      CHECK_FALSE(SparseLu<double>().factorise(chain<double>(n, series, 0.0)));
+    }
+  }
+}

@@ -77,6 +77,7 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
       circuit(sizes_of(grid), grid.Sbase),
       bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)) {
   name_elements(grid, circuit);
+  circuit.share_structure(std::make_shared<Found<IslandPlan>>());
   if (!options.fill_three_phase) return;
   circuit.passive_branch_data.add_phases();
   circuit.load_data.add_phases();

@@ -33,8 +33,8 @@ struct Compilation;
 ///     ... compiler.compile(logger, t) ...
 ///
 /// It gives what `compile` gives, but reads once what no step changes: names, positions, and the devices whose series
-/// are constant. Neither devices nor lists of the grid may change meanwhile. Each thread needs its own; copies are
-/// cheap.
+/// are constant. Its circuits share what they find of their islands and matrices. Neither devices nor lists of the grid
+/// may change meanwhile. Each thread needs its own; copies are cheap.
 class StepCompiler {
  public:
   explicit StepCompiler(const MultiCircuit& grid, const CompileOptions& options = {});

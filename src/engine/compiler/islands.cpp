@@ -61,6 +61,9 @@ std::vector<arma::sword> connections_of(const NumericalCircuit& circuit) {
 /// Where the buses and elements of a circuit go. Every record is read once, however many islands there are.
 struct IslandPlan {
   std::vector<arma::uvec> islands;
+  bool ignores_single_buses = false;
+  bool joined_by_hvdc = false;
+  std::vector<std::shared_ptr<Found<AdmittanceMatrices>>> matrices;  // of each island, none for a single bus
   std::vector<arma::sword> connections;
   arma::ivec island_of_bus;
   arma::ivec new_bus;                      // position of each bus in its island
@@ -72,6 +75,9 @@ struct IslandPlan {
         island_of_bus(whole.bus_data.nbus, arma::fill::value(no_island)),
         new_bus(whole.bus_data.nbus, arma::fill::value(arma::sword{-1})) {
     locate_buses();
+    for (const arma::uvec& island : islands) {
+      matrices.push_back(island.n_elem > 1 ? std::make_shared<Found<AdmittanceMatrices>>() : nullptr);
+    }
     for_each_record([&](const auto& record) {
       const auto& data = whole.*record.data;
       elements.emplace_back(islands.size(), element_count(data),
@@ -123,8 +129,6 @@ struct IslandPlan {
   arma::sword island_of(const NumericalCircuit&, const FluidPathData&, std::size_t) const { return no_island; }
 };
 
-namespace {
-
 /// Cuts one circuit as a plan says.
 class IslandCutter {
  public:
@@ -166,6 +170,7 @@ class IslandCutter {
       island.fluid_path_data = whole_.fluid_path_data;
     }
     report_lost_buses(island.vsc_data);
+    island.found_matrices_ = plan_.matrices[i];
     return island;
   }
 
@@ -197,8 +202,6 @@ class IslandCutter {
   std::optional<BusData> parted_buses_;  // where units have lost the bus that they regulated
 };
 
-}  // namespace
-
 NumericalCircuit NumericalCircuit::get_island(const arma::uvec& bus_idx, Logger& logger) const {
   check();
   return IslandCutter(*this, IslandPlan(*this, {bus_idx}), logger).cut(0);
@@ -214,19 +217,26 @@ std::generator<NumericalCircuit> cut_one_by_one(const NumericalCircuit& whole, s
 
 }  // namespace
 
-std::generator<NumericalCircuit> IslandSplitter::islands(const NumericalCircuit& whole, Logger& logger) {
-  whole.check();
-  if (!plan_ || plan_->connections != connections_of(whole)) {
-    auto buses = find_islands(whole.get_adjacency(joined_by_hvdc_), whole.bus_data.active);
-    if (ignores_single_buses_) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
-    plan_ = std::make_shared<const IslandPlan>(whole, std::move(buses));
+std::shared_ptr<const IslandPlan> NumericalCircuit::plan_islands(bool ignore_single_node_islands,
+                                                                 bool consider_hvdc_as_island_links) const {
+  const auto found = found_islands_ ? found_islands_->load() : nullptr;
+  if (found && found->ignores_single_buses == ignore_single_node_islands &&
+      found->joined_by_hvdc == consider_hvdc_as_island_links && found->connections == connections_of(*this)) {
+    return found;
   }
-  return cut_one_by_one(whole, plan_, logger);
+  auto buses = find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
+  if (ignore_single_node_islands) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
+  const auto plan = std::make_shared<IslandPlan>(*this, std::move(buses));
+  plan->ignores_single_buses = ignore_single_node_islands;
+  plan->joined_by_hvdc = consider_hvdc_as_island_links;
+  if (found_islands_) found_islands_->store(plan);
+  return plan;
 }
 
 std::generator<NumericalCircuit> NumericalCircuit::islands(Logger& logger, bool ignore_single_node_islands,
                                                            bool consider_hvdc_as_island_links) const {
-  return IslandSplitter(ignore_single_node_islands, consider_hvdc_as_island_links).islands(*this, logger);
+  check();
+  return cut_one_by_one(*this, plan_islands(ignore_single_node_islands, consider_hvdc_as_island_links), logger);
 }
 
 std::vector<NumericalCircuit> NumericalCircuit::split_into_islands(Logger& logger, bool ignore_single_node_islands,

@@ -139,15 +139,16 @@ ConnectivityMatrices NumericalCircuit::get_connectivity_matrices() const {
 
 AdmittanceMatrices NumericalCircuit::get_admittance_matrices() const {
   check();
-  return compute_admittances(passive_branch_data, get_conducting_branches(), active_branch_data.tap_module,
-                             active_branch_data.tap_angle, get_yshunt_bus_pu());
-}
-
-void NumericalCircuit::update_admittance_matrices(AdmittanceMatrices& matrices) const {
-  check();
-  const bool is_updated = matrices.update(passive_branch_data, get_conducting_branches(), active_branch_data.tap_module,
-                                          active_branch_data.tap_angle, get_yshunt_bus_pu());
-  if (!is_updated) matrices = get_admittance_matrices();
+  const Flags conducting = get_conducting_branches();
+  const auto& [tap_module, tap_angle] = std::tie(active_branch_data.tap_module, active_branch_data.tap_angle);
+  const arma::cx_vec Yshunt = get_yshunt_bus_pu();
+  if (const auto found = found_matrices_ ? found_matrices_->load() : nullptr) {
+    AdmittanceMatrices matrices = *found;
+    if (matrices.update(passive_branch_data, conducting, tap_module, tap_angle, Yshunt)) return matrices;
+  }
+  AdmittanceMatrices matrices = compute_admittances(passive_branch_data, conducting, tap_module, tap_angle, Yshunt);
+  if (found_matrices_) found_matrices_->store(std::make_shared<const AdmittanceMatrices>(matrices));
+  return matrices;
 }
 
 SeriesAdmittanceMatrices NumericalCircuit::get_series_admittances(

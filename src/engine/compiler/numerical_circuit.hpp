@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <generator>
 #include <memory>
 #include <optional>
@@ -31,6 +32,11 @@ struct DevicePosition {
 };
 
 struct NumericalCircuit;
+struct IslandPlan;
+
+/// Something that one circuit has found and that later ones, on any thread, use where it fits them too.
+template <typename T>
+using Found = std::atomic<std::shared_ptr<const T>>;
 
 /// What the operations on whole circuits know of a record.
 template <typename Data, typename Devices>
@@ -122,8 +128,6 @@ struct NumericalCircuit {
   Flags get_conducting_branches() const { return get_joining_elements(passive_branch_data); }
   ConnectivityMatrices get_connectivity_matrices() const;
   AdmittanceMatrices get_admittance_matrices() const;
-  /// The same in the place of those of another step, which is fast where the branches end at the same buses.
-  void update_admittance_matrices(AdmittanceMatrices& matrices) const;
   SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;
   FastDecoupledAdmittanceMatrices get_fast_decoupled_admittances(
       const std::optional<ConnectivityMatrices>& conn = {}) const;
@@ -157,27 +161,19 @@ struct NumericalCircuit {
 
   void clear_vm_control(std::size_t bus) { bus_data.is_vm_controlled.at(bus) = false; }
 
+  /// Lets the circuit use, and leave for others, the division into islands and the patterns of their matrices. Most
+  /// steps of a time series share them.
+  void share_structure(std::shared_ptr<Found<IslandPlan>> islands) { found_islands_ = std::move(islands); }
+
  private:
+  friend class IslandCutter;
+  std::shared_ptr<const IslandPlan> plan_islands(bool ignore_single_node_islands,
+                                                 bool consider_hvdc_as_island_links) const;
+
+  std::shared_ptr<Found<IslandPlan>> found_islands_;
+  std::shared_ptr<Found<AdmittanceMatrices>> found_matrices_;
   using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
   std::shared_ptr<const IdtagIndex> idtag_index_;
-};
-
-struct IslandPlan;
-
-/// Gives the same islands as a circuit does, for one circuit after the other. While the same elements are in service at
-/// the same buses, as in most steps of a time series, it need not look for them again.
-class IslandSplitter {
- public:
-  IslandSplitter(bool ignore_single_node_islands, bool consider_hvdc_as_island_links)
-      : ignores_single_buses_(ignore_single_node_islands), joined_by_hvdc_(consider_hvdc_as_island_links) {}
-
-  /// For the lifetime of the circuit.
-  std::generator<NumericalCircuit> islands(const NumericalCircuit& whole, Logger& logger);
-
- private:
-  bool ignores_single_buses_;
-  bool joined_by_hvdc_;
-  std::shared_ptr<const IslandPlan> plan_;
 };
 
 /// Calls `visit` with the description of every record.

@@ -9,6 +9,7 @@
 #include "engine/core/step_logs.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
@@ -42,6 +43,12 @@ arma::cx_vec existing_solution(const MultiCircuit& grid, const NumericalCircuit&
   return V;
 }
 
+/// What a thread keeps from one step to the next.
+struct Worker {
+  StepCompiler compiler;
+  LuMemory factors;
+};
+
 }  // namespace
 
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
@@ -57,13 +64,14 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
                                        .control_taps_modules = options.control_taps_modules,
                                        .control_taps_phase = options.control_taps_phase};
   const StepCompiler compiler(grid, compile_options);
-  Pool<StepCompiler> compilers([&] { return compiler; });
+  Pool<Worker> workers([&] { return Worker{compiler, {}}; });
   StepLogs logs(logger);
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
-    compilers.lend([&](StepCompiler& compiler) {
+    workers.lend([&](Worker& worker) {
+      const LuMemory::Use use(worker.factors);
       Logger log;
-      const NumericalCircuit nc = compiler.compile(log, steps[i]);
+      const NumericalCircuit nc = worker.compiler.compile(log, steps[i]);
       std::optional<arma::cx_vec> V_guess;
       if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
       const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);

@@ -11,6 +11,7 @@
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/limited_features_power_flow.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
@@ -132,6 +133,8 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                                            const std::optional<arma::cx_vec>& Sbus_input) {
   nc.check();
   const SingleThreadedBlas blas;
+  LuMemory memory;  // the controls have similar systems solved again and again
+  const LuMemory::Use use(memory);
   Logger logger;
   const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
   if (nc.active_branch_data.any_pf_control) {
