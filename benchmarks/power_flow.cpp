@@ -1,4 +1,5 @@
-// A power flow from the grid to its results, against one analysis, factorisation and solve of its Jacobian.
+// A power flow from the grid to its results, and each further step of a series in which all loads change, against one
+// analysis, factorisation and solve of its Jacobian.
 //
 //     benchmark_power_flow CASE.m
 
@@ -8,8 +9,10 @@
 #include <iostream>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/grid/device_classes.hpp"
 #include "engine/io/read_file.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "utils/memory.hpp"
 #include "utils/sparse_lu.hpp"
@@ -30,6 +33,29 @@ double middle_time(F&& f) {
   }
   std::ranges::sort(times);
   return times[times.size() / 2];
+}
+
+constexpr std::size_t steps = 21;
+
+/// The grid over some steps, its loads between 97 and 100 %.
+MultiCircuit series_of(const MultiCircuit& grid) {
+  MultiCircuit series = grid.deep_copy();
+  series.nt = steps;
+  series.time_array = arma::regspace(0, steps - 1) * 3600.0;
+  const auto stretch = [](Profile<double>& power, double change) {
+    std::vector<double> values(steps, power.get(0));
+    for (std::size_t t = 0; t < steps; ++t) values[t] *= 1.0 - change * static_cast<double>(t * 7 % steps) / steps;
+    power.init_dense(std::move(values));
+  };
+  for (const auto& load : series.loads) {
+    stretch(load->P, 0.03);
+    stretch(load->Q, 0.03);
+  }
+  for (const auto& generator : series.generators) {
+    stretch(generator->P, 0.0);
+    stretch(generator->Q, 0.0);
+  }
+  return series;
 }
 
 }  // namespace
@@ -65,10 +91,15 @@ int main(int argc, char** argv) {
   const double solution = middle_time([&] { (void)multi_island_pf_nc(nc, options); });
   const double all = middle_time([&] { (void)multi_island_pf_nc(compile(*grid, logger), options); });
   const auto results = multi_island_pf_nc(nc, options);
+  const MultiCircuit series = series_of(*grid);
+  const double one_step = middle_time([&] { (void)multi_island_pf(series, options, 1, {{0}}); });
+  const double all_steps = middle_time([&] { (void)multi_island_pf(series, options, 1); });
+  const double further_step = (all_steps - one_step) / (steps - 1);
   std::cout << std::format(
       "{} buses, converged: {}, {} iterations\n"
       "one solve of the Jacobian {:9.3f} ms\ncompile                   {:9.3f} ms\n"
-      "solve the circuit         {:9.3f} ms\nfrom grid to results      {:9.3f} ms, {:.1f} times one solve\n",
+      "solve the circuit         {:9.3f} ms\nfrom grid to results      {:9.3f} ms, {:.1f} times one solve\n"
+      "each further step         {:9.3f} ms, {:.1f} times one solve\n",
       grid->buses.size(), results.converged, results.reports.front().attempts.back().iterations, one_solve, compilation,
-      solution, all, all / one_solve);
+      solution, all, all / one_solve, further_step, further_step / one_solve);
 }

@@ -8,12 +8,17 @@ namespace zelk {
 
 namespace {
 
-arma::uvec buses_of_type(const std::vector<BusMode>& types, BusMode type) {
+template <typename Condition>
+arma::uvec buses_where(const std::vector<BusMode>& types, Condition&& holds) {
   std::vector<arma::uword> buses;
   for (std::size_t i = 0; i < types.size(); ++i) {
-    if (types[i] == type) buses.push_back(i);
+    if (holds(types[i])) buses.push_back(i);
   }
   return buses;
+}
+
+arma::uvec buses_of_type(const std::vector<BusMode>& types, BusMode wanted) {
+  return buses_where(types, [&](BusMode type) { return type == wanted; });
 }
 
 /// The types, with a slack bus if a PV bus can become it.
@@ -47,7 +52,7 @@ SimulationIndices::SimulationIndices(std::vector<BusMode> bus_types) : types(std
   pq = buses_of_type(types, BusMode::PQ);
   pqv = buses_of_type(types, BusMode::PQV);
   p = buses_of_type(types, BusMode::P);
-  no_slack = arma::sort(arma::join_cols(pv, pq, p, pqv));
+  no_slack = buses_where(types, [](BusMode type) { return type != BusMode::Slack; });
 }
 
 void SimulationIndices::update_bus_types(arma::uvec pq, arma::uvec pv, arma::uvec pqv, arma::uvec p) {

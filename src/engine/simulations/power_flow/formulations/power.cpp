@@ -1,12 +1,26 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 #include <cmath>
+#include <stdexcept>
 
 namespace zelk {
 
+arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
+  if (V.n_elem != Ybus.n_cols) throw std::invalid_argument("Each bus needs one voltage");
+  arma::cx_vec I(Ybus.n_rows, arma::fill::zeros);
+  for (arma::uword column = 0; column < Ybus.n_cols; ++column) {
+    const std::complex<double> Vj = V[column];
+    for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) {
+      I[Ybus.row_indices[k]] += plain_product(Ybus.values[k], Vj);
+    }
+  }
+  return I;
+}
+
 arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
-  const arma::cx_vec I = Ybus * V;
-  return V % arma::conj(I);
+  arma::cx_vec S = compute_currents(Ybus, V);
+  for (arma::uword i = 0; i < S.n_elem; ++i) S[i] = plain_product(V[i], std::conj(S[i]));
+  return S;
 }
 
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va) {

@@ -7,6 +7,14 @@
 
 namespace zelk {
 
+/// a b. The operator looks for infinities that a plain product would miss, which takes longer than the product itself.
+inline std::complex<double> plain_product(std::complex<double> a, std::complex<double> b) {
+  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+}
+
+/// I = Ybus V
+arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V);
+
 /// S = V · conj(Ybus V)
 arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V);
 

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
 namespace zelk {
 
 namespace {
@@ -72,23 +74,26 @@ BranchEndPower branch_end_power(const BranchPowerState& s, std::size_t k, Branch
 
 // dS/dVm = diag(V) conj(Ybus diag(V/Vm)) + conj(diag(Ibus)) diag(V/Vm)
 // dS/dVa = j diag(V) conj(diag(Ibus) - Ybus diag(V))
+//
+// Both are made of the powers V_i conj(Y_ij V_j) and V_i conj(I_i).
 std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V,
                                                                     const arma::vec& Vm) {
-  const arma::cx_vec Ibus = Ybus * V;
+  const arma::cx_vec Sbus = compute_power(Ybus, V);
   arma::cx_vec dS_dVa(Ybus.n_nonzero);
   arma::cx_vec dS_dVm(Ybus.n_nonzero);
+  const auto turned = [](Complex S) { return Complex(-S.imag(), S.real()); };  // j S
   for (arma::uword column = 0; column < Ybus.n_cols; ++column) {
-    const Complex Vj = V[column];
-    const Complex direction = Vm[column] > 0.0 ? Vj / Vm[column] : Vj;
+    const double per_Vm = Vm[column] > 0.0 ? 1.0 / Vm[column] : 1.0;
     for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) {
       const arma::uword row = Ybus.row_indices[k];
-      const Complex Vi = V[row];
-      dS_dVm[k] = Vi * std::conj(Ybus.values[k] * direction);
-      dS_dVa[k] = -j * Vi * std::conj(Ybus.values[k] * Vj);
+      Complex by_magnitude = plain_product(V[row], std::conj(plain_product(Ybus.values[k], V[column])));
+      Complex by_angle = -turned(by_magnitude);
       if (row == column) {
-        dS_dVm[k] += std::conj(Ibus[row]) * direction;
-        dS_dVa[k] += j * Vi * std::conj(Ibus[row]);
+        by_magnitude += Sbus[row];
+        by_angle += turned(Sbus[row]);
       }
+      dS_dVm[k] = by_magnitude * per_Vm;
+      dS_dVa[k] = by_angle;
     }
   }
   return {std::move(dS_dVa), std::move(dS_dVm)};
