@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numeric>
 #include <string>
 
 #include "engine/simulations/clearing/settled_orders.hpp"
@@ -179,8 +180,12 @@ TEST_CASE("orders that no block and no exchange can reach are settled beforehand
 }
 
 TEST_CASE("random order books are cleared by the rules, for the welfare that no combination beats") {
+  std::vector<std::uint64_t> seeds(400);
+  std::iota(seeds.begin(), seeds.end(), 0);
+  // Here HiGHS has missed the optimum or ended the process.
+  seeds.insert(seeds.end(), {13269, 100804, 144734, 155065});
   int cleared = 0;
-  for (std::uint64_t seed = 0; seed < 400; ++seed) {
+  for (const std::uint64_t seed : seeds) {
     CAPTURE(seed);
     const ClearingInput input = random_market(seed);
     ClearingModel model(input, false, 0.0);

@@ -11,15 +11,10 @@
 #include <utility>
 
 #include "engine/lp/run_highs.hpp"
-#include "engine/simulations/clearing/settled_orders.hpp"
 
 namespace zelk::clearing {
 
 namespace {
-
-void require_ok(HighsStatus status, const char* what) {
-  if (status != HighsStatus::kOk) throw std::runtime_error(what);
-}
 
 /// Whether the solver found an optimum, and how long it took.
 bool solve(Highs& solver, double& seconds) {
@@ -35,12 +30,6 @@ ClearingModel::ClearingModel(ClearingInput input, bool verbose, double mip_rel_g
     : input_(std::move(input)) {
   check(input_);
   program_ = build_program(input_);
-  const auto n = static_cast<std::size_t>(program_.first_int_col + program_.n_int_cols);
-  bounds_ = {std::vector(n, 0.0), std::vector(n, 1.0)};
-  for (const auto& [order, share] : settled_orders(input_)) {
-    const auto column = static_cast<std::size_t>(program_.col_of_order[order]);
-    bounds_.lower[column] = bounds_.upper[column] = share;
-  }
   buildModel(verbose, mip_rel_gap, time_limit_s);
 }
 
@@ -49,10 +38,14 @@ void ClearingModel::buildModel(bool verbose, double mip_rel_gap, double time_lim
   solver_.setOptionValue("log_to_console", verbose);
   solver_.setOptionValue("mip_detect_symmetry", false);
   solver_.setOptionValue("threads", 1);  // many markets are cleared side by side
+  // These solve smaller programs with the presolve that errs, and that may end the process.
+  solver_.setOptionValue("mip_heuristic_run_rins", false);
+  solver_.setOptionValue("mip_heuristic_run_rens", false);
+  solver_.setOptionValue("mip_heuristic_run_root_reduced_cost", false);
   if (mip_rel_gap >= 0.0) solver_.setOptionValue("mip_rel_gap", mip_rel_gap);
   if (time_limit_s > 0.0) solver_.setOptionValue("time_limit", time_limit_s);
   solver_.getOptionValue("mip_rel_gap", default_mip_rel_gap_);
-  require_ok(solver_.passModel(std::exchange(program_.lp, {})), "HiGHS rejected the clearing model");
+  pass(program_.lp);
 }
 
 void ClearingModel::setMipRelGap(double gap) {
@@ -65,10 +58,8 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   if (sco_allowed.size() != input_.n_sco() || block_allowed.size() != input_.n_blocks()) {
     throw std::invalid_argument("allowed-mask sizes do not match the input");
   }
-  Bounds bounds = allowed_bounds(sco_allowed, block_allowed);
-  solver_.clearSolver();  // nothing of earlier candidates sways this one
-  set_integrality(HighsVarType::kInteger);
-  set_bounds(bounds);
+  HighsLp lp = allowed_program(sco_allowed, block_allowed);
+  pass(lp);
   if (hint && hint->size() == static_cast<std::size_t>(n_cols())) {
     HighsSolution start;
     start.col_value = *hint;
@@ -83,11 +74,12 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   result.welfare = program_.value_scale * solver_.getInfo().objective_function_value;
   last_solution_ = solver_.getSolution().col_value;
 
-  set_integrality(HighsVarType::kContinuous);
-  for (auto j = static_cast<std::size_t>(program_.first_int_col); j < bounds.lower.size(); ++j) {
-    bounds.lower[j] = bounds.upper[j] = std::round(last_solution_[j]);
+  for (std::size_t j = 0; j < lp.integrality_.size(); ++j) {
+    if (lp.integrality_[j] == HighsVarType::kInteger)
+      lp.col_lower_[j] = lp.col_upper_[j] = std::round(last_solution_[j]);
   }
-  set_bounds(bounds);
+  lp.integrality_.clear();
+  pass(lp);
   result.optimal = solve(solver_, result.t_lp_s);
   if (!result.optimal) {
     result.status = "LP:" + solver_.modelStatusToString(solver_.getModelStatus());
@@ -98,10 +90,10 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   return result;
 }
 
-ClearingModel::Bounds ClearingModel::allowed_bounds(const std::vector<std::uint8_t>& sco_allowed,
-                                                    const std::vector<std::uint8_t>& block_allowed) const {
-  Bounds bounds = bounds_;
-  const auto forbid = [&](std::int32_t column) { bounds.upper[static_cast<std::size_t>(column)] = 0.0; };
+HighsLp ClearingModel::allowed_program(const std::vector<std::uint8_t>& sco_allowed,
+                                       const std::vector<std::uint8_t>& block_allowed) const {
+  HighsLp lp = program_.lp;
+  const auto forbid = [&](std::int32_t column) { lp.col_upper_[static_cast<std::size_t>(column)] = 0.0; };
   for (std::size_t b = 0; b < input_.n_blocks(); ++b) {
     if (block_allowed[b]) continue;
     forbid(program_.block_ratio_col[b]);
@@ -112,22 +104,15 @@ ClearingModel::Bounds ClearingModel::allowed_bounds(const std::vector<std::uint8
     forbid(program_.sco_accept_col[k]);
     for (const std::size_t i : program_.sco_orders[k]) forbid(program_.col_of_order[i]);
   }
-  return bounds;
+  return lp;
 }
 
-void ClearingModel::set_integrality(HighsVarType type) {
-  if (program_.n_int_cols == 0) return;
-  const std::vector types(static_cast<std::size_t>(program_.n_int_cols), type);
-  require_ok(solver_.changeColsIntegrality(program_.first_int_col, program_.first_int_col + program_.n_int_cols - 1,
-                                           types.data()),
-             "HiGHS refused the integrality of the accepted orders");
-}
-
-void ClearingModel::set_bounds(const Bounds& bounds) {
-  if (bounds.lower.empty()) return;
-  require_ok(solver_.changeColsBounds(0, static_cast<HighsInt>(bounds.lower.size()) - 1, bounds.lower.data(),
-                                      bounds.upper.data()),
-             "HiGHS refused the bounds of the accepted orders");
+/// Nothing of earlier programs sways this one.
+void ClearingModel::pass(HighsLp lp) {
+  substitute_fixed_columns(lp);
+  if (solver_.passModel(std::move(lp)) != HighsStatus::kOk) {
+    throw std::runtime_error("HiGHS rejected the clearing model");
+  }
 }
 
 void ClearingModel::read_prices(ClearingResult& result) const {

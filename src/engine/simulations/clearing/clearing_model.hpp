@@ -35,22 +35,14 @@ class ClearingModel {
   const std::vector<double>& last_solution() const { return last_solution_; }
 
  private:
-  /// Of all shares and decisions. The flows stand behind them, and keep theirs.
-  struct Bounds {
-    std::vector<double> lower;
-    std::vector<double> upper;
-  };
-
   void buildModel(bool verbose, double mip_rel_gap, double time_limit_s);
-  Bounds allowed_bounds(const std::vector<std::uint8_t>& sco_allowed,
-                        const std::vector<std::uint8_t>& block_allowed) const;
-  void set_integrality(HighsVarType type);
-  void set_bounds(const Bounds& bounds);
+  HighsLp allowed_program(const std::vector<std::uint8_t>& sco_allowed,
+                          const std::vector<std::uint8_t>& block_allowed) const;
+  void pass(HighsLp lp);
   void read_prices(ClearingResult& result) const;
 
   ClearingInput input_;
   ClearingProgram program_;
-  Bounds bounds_;  // of every candidate
   Highs solver_;
   std::vector<double> last_solution_;
   double default_mip_rel_gap_ = -1.0;

@@ -18,6 +18,8 @@
 #include <cmath>
 #include <map>
 
+#include "engine/simulations/clearing/settled_orders.hpp"
+
 namespace zelk::clearing {
 
 namespace {
@@ -77,6 +79,10 @@ void add_columns(const ClearingInput& input, ClearingProgram& program) {
   for (std::size_t p = 0; p < input.n_periods(); ++p) {
     lp.col_lower_[static_cast<std::size_t>(program.flow_col[p])] = input.import_cap[p];
     lp.col_upper_[static_cast<std::size_t>(program.flow_col[p])] = input.export_cap[p];
+  }
+  for (const auto& [order, share] : settled_orders(input)) {
+    const auto column = static_cast<std::size_t>(program.col_of_order[order]);
+    lp.col_lower_[column] = lp.col_upper_[column] = share;
   }
   lp.integrality_.assign(n_cols, HighsVarType::kContinuous);
   std::fill_n(lp.integrality_.begin() + program.first_int_col, program.n_int_cols, HighsVarType::kInteger);
@@ -170,6 +176,27 @@ ClearingProgram build_program(const ClearingInput& input) {
   program.lp.a_matrix_.num_col_ = program.n_cols;
   program.lp.a_matrix_.num_row_ = program.lp.num_row_;
   return program;
+}
+
+void substitute_fixed_columns(HighsLp& lp) {
+  HighsSparseMatrix& matrix = lp.a_matrix_;
+  std::size_t kept = 0;
+  std::size_t k = 0;
+  for (std::size_t row = 0; row < static_cast<std::size_t>(lp.num_row_); ++row) {
+    for (const auto end = static_cast<std::size_t>(matrix.start_[row + 1]); k < end; ++k) {
+      const auto column = static_cast<std::size_t>(matrix.index_[k]);
+      if (lp.col_lower_[column] == lp.col_upper_[column]) {
+        lp.row_lower_[row] -= matrix.value_[k] * lp.col_lower_[column];
+        lp.row_upper_[row] -= matrix.value_[k] * lp.col_lower_[column];
+      } else {
+        matrix.index_[kept] = matrix.index_[k];
+        matrix.value_[kept++] = matrix.value_[k];
+      }
+    }
+    matrix.start_[row + 1] = static_cast<HighsInt>(kept);
+  }
+  matrix.index_.resize(kept);
+  matrix.value_.resize(kept);
 }
 
 }  // namespace zelk::clearing

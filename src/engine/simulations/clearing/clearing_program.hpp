@@ -27,4 +27,7 @@ struct ClearingProgram {
 
 ClearingProgram build_program(const ClearingInput& input);
 
+/// Takes the columns out of the rows that have one possible value. With them, HiGHS at times cuts off the optimum.
+void substitute_fixed_columns(HighsLp& lp);
+
 }  // namespace zelk::clearing

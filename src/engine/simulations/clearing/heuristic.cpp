@@ -142,20 +142,13 @@ class Search {
     if (left == 0) return {};
     std::vector<Candidate> batch;
     if (stalled_ < options_.patience) batch = generateCandidates(input_, result_.iterations, seen_, options_);
-    const Candidate none = all_paradoxical_orders(0);
-    if (best.income_ok || seen_.contains(none)) {
-      batch.resize(std::min(batch.size(), left));
-      return batch;
-    }
     // While every clearing has losers, the last one is kept for the market without paradoxical orders.
-    batch.resize(std::min(batch.size(), left - 1));
-    if (batch.empty() && left > 1) batch = unseen(without_losers());
-    return batch.empty() ? std::vector{none} : batch;
-  }
-
-  std::vector<Candidate> unseen(Candidate candidate) const {
-    if (seen_.contains(candidate)) return {};
-    return {std::move(candidate)};
+    const Candidate none = all_paradoxical_orders(0);
+    const bool keeps_one = !best.income_ok && !seen_.contains(none);
+    batch.resize(std::min(batch.size(), left - keeps_one));
+    if (!batch.empty() || !keeps_one) return batch;
+    const Candidate rest = without_losers();
+    return {left > 1 && !seen_.contains(rest) ? rest : none};
   }
 
   /// Forbids every order that has lost in some clearing. One that is forbidden often leaves its loss to another.
