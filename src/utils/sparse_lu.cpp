@@ -24,7 +24,6 @@ template <>
 struct Klu<double> {
   static constexpr auto factor = klu_factor;
   static constexpr auto refactor = klu_refactor;
-  static constexpr auto reciprocal_growth = klu_rgrowth;
   static constexpr auto reciprocal_condition = klu_rcond;
   static constexpr auto solve = klu_solve;
   static constexpr auto free_numeric = klu_free_numeric;
@@ -34,14 +33,13 @@ template <>
 struct Klu<std::complex<double>> {
   static constexpr auto factor = klu_z_factor;
   static constexpr auto refactor = klu_z_refactor;
-  static constexpr auto reciprocal_growth = klu_z_rgrowth;
   static constexpr auto reciprocal_condition = klu_z_rcond;
   static constexpr auto solve = klu_z_solve;
   static constexpr auto free_numeric = klu_z_free_numeric;
 };
 
-// Old pivots that let the numbers grow by more than this (as KLU allows a single new pivot to) cost too many digits.
-constexpr double largest_growth = 1e3;
+// Old pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits.
+constexpr double largest_residual = 1e-12;
 
 }  // namespace
 
@@ -53,6 +51,7 @@ struct SparseLu<Scalar>::Factors {
   std::vector<int> column_starts;
   std::vector<int> rows;
   std::vector<Scalar> values;
+  bool has_old_pivots = false;  // and no solution has shown yet that they suit the values
 
   Factors() { klu_defaults(&common); }
   Factors(const Factors&) = delete;
@@ -80,6 +79,7 @@ struct SparseLu<Scalar>::Factors {
   }
 
   bool factorise() {
+    has_old_pivots = false;
     Klu<Scalar>::free_numeric(&numeric, &common);
     if (size() == 0) return true;
     numeric = Klu<Scalar>::factor(column_starts.data(), rows.data(), numbers(), symbolic, &common);
@@ -89,11 +89,35 @@ struct SparseLu<Scalar>::Factors {
     return false;
   }
 
-  /// Factorises with the pivots of before; false when there are none or they do not suit the new values.
+  /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
-    return numeric && Klu<Scalar>::refactor(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
-           Klu<Scalar>::reciprocal_growth(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
-           common.rgrowth * largest_growth > 1 && is_regular();
+    has_old_pivots = numeric &&
+                     Klu<Scalar>::refactor(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
+                     is_regular();
+    return has_old_pivots;
+  }
+
+  void solve(arma::Mat<Scalar>& B) {
+    Klu<Scalar>::solve(symbolic, numeric, size(), static_cast<int>(B.n_cols), reinterpret_cast<double*>(B.memptr()),
+                       &common);
+  }
+
+  template <typename F>
+  void for_each_term(const arma::Col<Scalar>& x, F&& f) const {
+    for (int column = 0; column < size(); ++column) {
+      for (int k = column_starts[column]; k < column_starts[column + 1]; ++k) f(rows[k], values[k] * x[column]);
+    }
+  }
+
+  /// Whether A x = b holds as far as the digits of b reach, or else those of its largest term.
+  bool is_solved(const arma::Col<Scalar>& b, const arma::Col<Scalar>& x) const {
+    arma::Col<Scalar> residual = b;
+    for_each_term(x, [&](int row, Scalar term) { residual[row] -= term; });
+    const double open = arma::abs(residual).max();
+    if (open <= largest_residual * arma::abs(b).max()) return true;
+    double largest_term = 0.0;
+    for_each_term(x, [&](int, Scalar term) { largest_term = std::max(largest_term, std::abs(term)); });
+    return open <= largest_residual * largest_term;
   }
 
   /// Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
@@ -187,11 +211,20 @@ arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
     throw std::invalid_argument("SparseLu::solve: the right-hand side has " + std::to_string(B.n_rows) +
                                 " rows, the matrix " + std::to_string(n));
   }
-  if (!B.empty()) {
-    Klu<Scalar>::solve(factors_->symbolic, factors_->numeric, n, static_cast<int>(B.n_cols),
-                       reinterpret_cast<double*>(B.memptr()), &factors_->common);
+  if (B.empty()) return B;
+  if (!factors_->has_old_pivots) {
+    factors_->solve(B);
+    return B;
   }
-  return B;
+  // The first solution tells whether the old pivots suit the matrix.
+  arma::Mat<Scalar> X = B;
+  factors_->solve(X);
+  factors_->has_old_pivots = false;
+  if (!factors_->is_solved(B.col(0), X.col(0)) && factors_->factorise()) {
+    X = std::move(B);
+    factors_->solve(X);
+  }
+  return X;
 }
 
 template class SparseLu<double>;

@@ -54,9 +54,9 @@ struct Worker {
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
                                  const std::optional<std::vector<std::uint64_t>>& time_indices, const Logger& logger,
                                  const std::optional<ClusteringResults>& clustering_results) {
-  PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
-  results.tic();
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
+  PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps);
+  results.tic();
   const CompileOptions compile_options{.use_stored_guess = options.use_stored_guess,
                                        .control_remote_voltage = options.control_remote_voltage,
                                        .apply_temperature = options.apply_temperature_correction,

@@ -8,6 +8,7 @@
 
 #include <tuple>
 #include <type_traits>
+#include <vector>
 
 #include "engine/simulations/results/device_families.hpp"
 
@@ -30,10 +31,22 @@ void for_each_series(F&& f) {
   std::apply([&](const auto&... series) { (f(series), ...); }, Results::series());
 }
 
-/// Gives every matrix its size. All values are zero.
+/// Gives every matrix its size. All values are zero, but for the steps `to_be_stored`: there they are undefined until
+/// `store_step`, so that the threads of a study touch that memory and not the one that starts them.
 template <typename Results>
-void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps) {
-  for_each_series<Results>([&](const auto& series) { (results.*series.matrix).zeros(sizes.*series.family, steps); });
+void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps,
+                 const std::vector<std::uint64_t>& to_be_stored = {}) {
+  std::vector<bool> is_stored(steps);
+  for (const std::uint64_t t : to_be_stored) {
+    if (t < steps) is_stored[t] = true;
+  }
+  for_each_series<Results>([&](const auto& series) {
+    auto& matrix = results.*series.matrix;
+    matrix.set_size(sizes.*series.family, steps);
+    for (std::size_t t = 0; t < steps; ++t) {
+      if (!is_stored[t] || !series.of_step) matrix.col(t).zeros();
+    }
+  });
 }
 
 /// Writes the values of step `t`; a real series takes the real part of complex values.

@@ -15,6 +15,8 @@ void PfBasicFormulation::restart(const arma::cx_vec& V0) {
   V_ = V0;
   Vm_ = arma::abs(V0);
   Va_ = arma::arg(V0);
+  Scalc_.reset();
+  evaluated_ = {};
   depends_on_voltage_ = arma::any(problem_.I) || arma::any(problem_.Y);
   if (types_ != problem_.indices.types) choose_unknowns();
 }
@@ -37,14 +39,22 @@ arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va_(idx_dVa
 
 void PfBasicFormulation::set_x(const arma::vec& x) {
   take(x, Va_, Vm_);
-  V_ = polar_voltage(Vm_, Va_);
+  if (std::ranges::equal(x, evaluated_.x)) {
+    V_ = evaluated_.V;
+    Scalc_ = evaluated_.Scalc;
+  } else {
+    V_ = polar_voltage(Vm_, Va_);
+    Scalc_.reset();
+  }
 }
 
 arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
   arma::vec Va = Va_;
   arma::vec Vm = Vm_;
   take(x, Va, Vm);
-  const arma::cx_vec Scalc = compute_power(problem_.admittances.Ybus, polar_voltage(Vm, Va));
+  evaluated_ = {x, polar_voltage(Vm, Va), {}};
+  evaluated_.Scalc = compute_power(problem_.admittances.Ybus, evaluated_.V);
+  const arma::cx_vec& Scalc = evaluated_.Scalc;
   return depends_on_voltage_
              ? compute_mismatch(Scalc, injections_at(problem_.S, problem_.I, problem_.Y, Vm), idx_dVa_, idx_dQ_)
              : compute_mismatch(Scalc, problem_.S, idx_dVa_, idx_dQ_);
@@ -52,46 +62,59 @@ arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
 
 // The derivatives of the bus powers have the pattern of Ybus. An entry of J is the real part (P rows) or the imaginary
 // part (Q rows) of one of them, so that J is found once as a list of numbers to pick, and an iteration only picks.
+//
+// J is filled row by row, which leaves the rows of each column ascending. Ybus is stored by columns, but its pattern is
+// symmetric: the buses of row i are those of column i.
 void PfBasicFormulation::find_jacobian_pattern() {
   const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
-  const std::size_t n_unknowns = idx_dVa_.n_elem + idx_dVm_.n_elem;
-  constexpr std::int64_t none = -1;
-  std::vector<std::int64_t> p_row(Ybus.n_rows, none);
-  std::vector<std::int64_t> q_row(Ybus.n_rows, none);
-  for (std::size_t i = 0; i < idx_dVa_.n_elem; ++i) p_row[idx_dVa_[i]] = static_cast<std::int64_t>(i);
-  for (std::size_t i = 0; i < idx_dQ_.n_elem; ++i) q_row[idx_dQ_[i]] = static_cast<std::int64_t>(idx_dVa_.n_elem + i);
-
-  struct Entry {
-    arma::uword row;
-    std::uint32_t source;
+  const arma::uword n_buses = Ybus.n_cols;
+  const auto for_each_entry = [&](arma::uword column, auto&& f) {
+    for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) f(k, Ybus.row_indices[k]);
   };
-  std::vector<Entry> column;
-  std::vector<arma::uword> rows;
-  arma::uvec column_ends(n_unknowns + 1, arma::fill::zeros);
-  rows.reserve(4 * Ybus.n_nonzero);
-  J_source_.reserve(4 * Ybus.n_nonzero);
-  std::size_t j = 0;
-  const auto add_columns = [&](const arma::uvec& buses, std::size_t first_source) {
-    for (const auto bus : buses) {
-      column.clear();
-      for (auto k = Ybus.col_ptrs[bus]; k < Ybus.col_ptrs[bus + 1]; ++k) {
-        const auto source = static_cast<std::uint32_t>(first_source + 2 * k);
-        const auto row = Ybus.row_indices[k];
-        if (p_row[row] != none) column.push_back({static_cast<arma::uword>(p_row[row]), source});
-        if (q_row[row] != none) column.push_back({static_cast<arma::uword>(q_row[row]), source + 1});
-      }
-      std::ranges::sort(column, {}, &Entry::row);
-      for (const Entry& entry : column) {
-        rows.push_back(entry.row);
-        J_source_.push_back(entry.source);
-      }
-      column_ends[++j] = rows.size();
+  std::vector<std::uint32_t> mirrored(Ybus.n_nonzero);  // for entry (j, i) the place of entry (i, j)
+  std::vector<std::uint32_t> next(Ybus.col_ptrs, Ybus.col_ptrs + n_buses);
+  for (arma::uword i = 0; i < n_buses; ++i)
+    for_each_entry(i, [&](arma::uword k, arma::uword j) { mirrored[k] = next[j]++; });
+
+  std::vector<int> n_rows(n_buses);  // of J at each bus
+  for (const arma::uvec* buses : {&idx_dVa_, &idx_dQ_}) {
+    for (const arma::uword bus : *buses) ++n_rows[bus];
+  }
+  constexpr arma::uword none = no_position;
+  arma::uvec starts(idx_dVa_.n_elem + idx_dVm_.n_elem + 1, arma::fill::zeros);
+  arma::uword column = 0;
+  const auto place_columns = [&](const arma::uvec& buses) {
+    std::vector<arma::uword> place(n_buses, none);
+    for (const arma::uword bus : buses) {
+      place[bus] = starts[column];
+      arma::uword& end = starts[++column] = place[bus];
+      for_each_entry(bus, [&](arma::uword, arma::uword neighbour) { end += n_rows[neighbour]; });
+    }
+    return place;
+  };
+  std::vector<arma::uword> by_angle = place_columns(idx_dVa_);
+  std::vector<arma::uword> by_magnitude = place_columns(idx_dVm_);
+
+  arma::uvec rows(starts.back(), arma::fill::none);
+  J_source_.resize(rows.n_elem);
+  arma::uword row = 0;
+  const auto add_rows = [&](const arma::uvec& buses, std::uint32_t part) {
+    for (const arma::uword bus : buses) {
+      const auto add = [&](arma::uword& place, std::size_t source) {
+        if (place == none) return;
+        rows[place] = row;
+        J_source_[place++] = static_cast<std::uint32_t>(source);
+      };
+      for_each_entry(bus, [&](arma::uword k, arma::uword neighbour) {
+        add(by_angle[neighbour], 2 * mirrored[k] + part);
+        add(by_magnitude[neighbour], 2 * (Ybus.n_nonzero + mirrored[k]) + part);
+      });
+      ++row;
     }
   };
-  add_columns(idx_dVa_, 0);
-  add_columns(idx_dVm_, 2 * Ybus.n_nonzero);
-  J_ = arma::sp_mat(arma::uvec(rows), column_ends, arma::vec(rows.size(), arma::fill::zeros),
-                    idx_dVa_.n_elem + idx_dQ_.n_elem, n_unknowns, false);
+  add_rows(idx_dVa_, 0);
+  add_rows(idx_dQ_, 1);
+  J_ = arma::sp_mat(rows, starts, arma::vec(rows.n_elem, arma::fill::zeros), row, column, false);
 }
 
 // Constant currents and admittances grow with the voltage: dSbus / dVm = conj(I) + 2 conj(Y) Vm.
@@ -106,7 +129,8 @@ void PfBasicFormulation::add_injection_derivatives(arma::cx_vec& dS_dVm) const {
 const arma::sp_mat& PfBasicFormulation::compute_J() {
   if (J_source_.empty()) find_jacobian_pattern();
 
-  auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances.Ybus, V_, Vm_);
+  if (Scalc_.is_empty()) Scalc_ = compute_power(problem_.admittances.Ybus, V_);
+  auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances.Ybus, V_, Vm_, Scalc_);
   if (depends_on_voltage_) add_injection_derivatives(dS_dVm);
   const auto* by_angle = reinterpret_cast<const double*>(dS_dVa.memptr());
   const auto* by_magnitude = reinterpret_cast<const double*>(dS_dVm.memptr());

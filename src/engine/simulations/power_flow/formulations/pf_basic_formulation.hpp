@@ -44,6 +44,15 @@ class PfBasicFormulation : public PfFormulationTemplate {
   arma::cx_vec V_;
   arma::vec Vm_;
   arma::vec Va_;
+  arma::cx_vec Scalc_;  // empty: not calculated yet
+
+  /// The point that was evaluated last. It is where a solver goes next, most of the time.
+  struct Evaluated {
+    arma::vec x;
+    arma::cx_vec V;
+    arma::cx_vec Scalc;
+  };
+  mutable Evaluated evaluated_;
 
   arma::uvec idx_dVa_;
   arma::uvec idx_dVm_;

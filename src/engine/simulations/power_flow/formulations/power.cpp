@@ -24,7 +24,7 @@ arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
 }
 
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va) {
-  arma::cx_vec V(Vm.n_elem);
+  arma::cx_vec V(Vm.n_elem, arma::fill::none);
   for (std::size_t i = 0; i < Vm.n_elem; ++i) V[i] = {Vm[i] * std::cos(Va[i]), Vm[i] * std::sin(Va[i])};
   return V;
 }
@@ -35,7 +35,7 @@ arma::cx_vec injections_at(const arma::cx_vec& S, const arma::cx_vec& I, const a
 
 arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, const arma::uvec& idx_p,
                            const arma::uvec& idx_q) {
-  arma::vec mismatch(idx_p.n_elem + idx_q.n_elem);
+  arma::vec mismatch(idx_p.n_elem + idx_q.n_elem, arma::fill::none);
   std::size_t i = 0;
   for (const auto bus : idx_p) mismatch[i++] = Scalc(bus).real() - Sbus(bus).real();
   for (const auto bus : idx_q) mismatch[i++] = Scalc(bus).imag() - Sbus(bus).imag();

@@ -2,8 +2,6 @@
 
 #include <vector>
 
-#include "engine/simulations/power_flow/formulations/power.hpp"
-
 namespace zelk {
 
 namespace {
@@ -77,11 +75,10 @@ BranchEndPower branch_end_power(const BranchPowerState& s, std::size_t k, Branch
 //
 // Both are made of the powers V_i conj(Y_ij V_j) and V_i conj(I_i).
 std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V,
-                                                                    const arma::vec& Vm) {
-  const arma::cx_vec Sbus = compute_power(Ybus, V);
-  arma::cx_vec dS_dVa(Ybus.n_nonzero);
-  arma::cx_vec dS_dVm(Ybus.n_nonzero);
-  const auto turned = [](Complex S) { return Complex(-S.imag(), S.real()); };  // j S
+                                                                    const arma::vec& Vm, const arma::cx_vec& S) {
+  arma::cx_vec dS_dVa(Ybus.n_nonzero, arma::fill::none);
+  arma::cx_vec dS_dVm(Ybus.n_nonzero, arma::fill::none);
+  const auto turned = [](Complex s) { return Complex(-s.imag(), s.real()); };  // j s
   for (arma::uword column = 0; column < Ybus.n_cols; ++column) {
     const double per_Vm = Vm[column] > 0.0 ? 1.0 / Vm[column] : 1.0;
     for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) {
@@ -89,8 +86,8 @@ std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::
       Complex by_magnitude = plain_product(V[row], std::conj(plain_product(Ybus.values[k], V[column])));
       Complex by_angle = -turned(by_magnitude);
       if (row == column) {
-        by_magnitude += Sbus[row];
-        by_angle += turned(Sbus[row]);
+        by_magnitude += S[row];
+        by_angle += turned(S[row]);
       }
       dS_dVm[k] = by_magnitude * per_Vm;
       dS_dVa[k] = by_angle;

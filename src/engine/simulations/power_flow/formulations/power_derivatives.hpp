@@ -22,11 +22,16 @@
 #include <complex>
 #include <utility>
 
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
 namespace zelk {
 
 /// dS/dVa and dS/dVm of the bus powers S = V conj(Ybus V): one value for each stored entry of Ybus, in its order.
 std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V,
-                                                                    const arma::vec& Vm);
+                                                                    const arma::vec& Vm, const arma::cx_vec& S);
+inline auto bus_power_voltage_derivatives(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V, const arma::vec& Vm) {
+  return bus_power_voltage_derivatives(Ybus, V, Vm, compute_power(Ybus, V));
+}
 
 /// What the branch derivatives read: a state of the grid and its branches' primitives.
 struct BranchPowerState {
