@@ -7,6 +7,7 @@
 #include "engine/devices/groups.hpp"
 #include "engine/simulations/power_flow/export_results.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/power_flow_3ph.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
@@ -306,6 +307,61 @@ force_generalized :
 )");
 }
 
+void bind_three_phase_functions(py::module_& m) {
+  m.def(
+      "multi_island_pf_nc_3ph",
+      [](const NumericalCircuit& nc, const PowerFlowOptions& options) {
+        nc.check();
+        return multi_island_pf_nc_3ph(nc, options);
+      },
+      py::arg("nc"), py::arg_v("options", PowerFlowOptions(), "PowerFlowOptions()"), R"(
+Power flow of unbalanced phases on a circuit that was compiled with ``fill_three_phase=True``.
+
+Parameters
+----------
+nc : NumericalCircuit
+    The compiled circuit.
+options : PowerFlowOptions
+    Solver settings. Controls do not act.
+
+Returns
+-------
+NumericPowerFlowResults
+    See :func:`power_flow_3ph`.
+)");
+  m.def(
+      "power_flow_3ph",
+      [](const MultiCircuit& grid, const PowerFlowOptions& options, std::uint64_t t_idx,
+         const std::optional<Logger>& logger) {
+        return power_flow_3ph(grid, options, t_idx, logger.value_or(Logger()));
+      },
+      py::arg("grid"), py::arg_v("options", PowerFlowOptions(), "PowerFlowOptions()"), py::arg("t_idx") = 0,
+      py::arg("logger") = py::none(),
+      R"(
+Power flow of unbalanced phases at one time step.
+
+The slack bus has balanced voltages. Machines beside it deliver their set powers, a third on each phase, and hold no
+voltage.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid. Loads may have powers of their own on each phase.
+options : PowerFlowOptions
+    Solver settings. Controls do not act.
+t_idx : int
+    The time step.
+logger : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+
+Returns
+-------
+NumericPowerFlowResults
+    Four entries for each bus and each branch: neutral, A, B and C. ``results.V.reshape(-1, 4)`` has a row for each
+    bus. Voltages are per unit to earth, powers in MVA; a conductor is loaded against a third of the branch's rating.
+)");
+}
+
 }  // namespace
 
 void bind_power_flow(py::module_& m) {
@@ -314,6 +370,7 @@ void bind_power_flow(py::module_& m) {
   bind_power_flow_results(m);
   bind_numeric_power_flow_results(m);
   bind_power_flow_functions(m);
+  bind_three_phase_functions(m);
 }
 
 }  // namespace zelk

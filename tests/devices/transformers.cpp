@@ -211,20 +211,23 @@ TEST_CASE("three-phase blocks agree with the connection") {
     transformer.conn_f = c.conn_f;
     transformer.conn_t = c.conn_t;
     const TransformerPhaseAdmittance y = transformer_abc_admittances(transformer, logger, 1.0, 1.0);
-    for (int i = 1; i < 4; ++i) {
-      // Balanced voltages without a drop: no current on either side. To side shorted: 1 / 0.1.
-      std::complex<double> open_f, open_t, shorted;
-      for (int k = 1; k < 4; ++k) {
-        const double angle = -2.0 * std::numbers::pi / 3.0 * k;
-        const auto from = std::polar(1.0, angle);
-        const auto to = std::polar(1.0, angle - c.lag * std::numbers::pi / 180.0);
-        open_f += y.Yff[i][k] * from + y.Yft[i][k] * to;
-        open_t += y.Ytf[i][k] * from + y.Ytt[i][k] * to;
-        shorted += y.Yff[i][k] * from;
+    // Balanced voltages without a drop, in both orders of the phases: no current on either side. To side shorted: 1 /
+    // 0.1.
+    for (const int turn : {1, -1}) {
+      for (int i = 1; i < 4; ++i) {
+        std::complex<double> open_f, open_t, shorted;
+        for (int k = 1; k < 4; ++k) {
+          const double angle = -2.0 * std::numbers::pi / 3.0 * k;
+          const auto from = std::polar(1.0, turn * angle);
+          const auto to = std::polar(1.0, turn * (angle - c.lag * std::numbers::pi / 180.0));
+          open_f += y.Yff[i][k] * from + y.Yft[i][k] * to;
+          open_t += y.Ytf[i][k] * from + y.Ytt[i][k] * to;
+          shorted += y.Yff[i][k] * from;
+        }
+        CHECK(std::abs(open_f) == Approx(0.0));
+        CHECK(std::abs(open_t) == Approx(0.0));
+        CHECK(std::abs(shorted) == Approx(10.0));
       }
-      CHECK(std::abs(open_f) == Approx(0.0));
-      CHECK(std::abs(open_t) == Approx(0.0));
-      CHECK(std::abs(shorted) == Approx(10.0));
     }
     CHECK(y.Yff[0][1] == 0.0);
   }

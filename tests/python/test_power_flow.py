@@ -93,3 +93,17 @@ def test_results_are_exported_as_tables(tmp_path):
         header, *rows = archive.read("results/branch_sf_r.csv").decode().splitlines()
     assert header == f"time,{grid.lines[0].get_idtag()}"
     assert [round(float(row.split(",")[1])) for row in rows] == [10, 20]
+
+
+def test_phases_are_solved_one_by_one():
+    grid = feeder(2)
+    grid.loads[0].P1.set(1, 6.0)
+    results = pz.power_flow_3ph(grid, t_idx=1)
+    assert results.converged and results.V.shape == (8,)
+    a, b, c = abs(results.V.reshape(-1, 4)[1, 1:])
+    assert a < 1.0 and b == pytest.approx(c) and b > a
+    np.testing.assert_allclose(-results.St.real, [0, 6, 0, 0], atol=1e-6)
+    assert not pz.multi_island_pf_nc_3ph(pz.compile(grid)).converged
+    np.testing.assert_array_equal(pz.multi_island_pf_nc_3ph(pz.compile(grid, t_idx=1, fill_three_phase=True)).V, results.V)
+    with pytest.raises(IndexError):
+        pz.power_flow_3ph(grid, t_idx=2)

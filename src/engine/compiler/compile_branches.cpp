@@ -95,11 +95,14 @@ void set_conductors(PassiveBranchData& data, std::size_t k, const std::array<std
 }
 
 void compile_phases(Compilation&, PassiveBranchData& data, std::size_t k, const Line& line) {
-  const PhaseAdmittance series = line.ys_abc();
+  const PhaseAdmittance series = line.ys_abc(data.R[k]);
   const PhaseMatrix ys = phase_matrix(series.Y);
   const PhaseMatrix ysh = phase_matrix(line.ysh_abc().Y);
-  data.Yff_3ph[k] = data.Ytt_3ph[k] = ys + ysh / 2.0;
-  data.Yft_3ph[k] = data.Ytf_3ph[k] = -ys;
+  const double tap_f = data.virtual_tap_f[k];
+  const double tap_t = data.virtual_tap_t[k];
+  data.Yff_3ph[k] = (ys + ysh / 2.0) / (tap_f * tap_f);
+  data.Ytt_3ph[k] = (ys + ysh / 2.0) / (tap_t * tap_t);
+  data.Yft_3ph[k] = data.Ytf_3ph[k] = -ys / (tap_f * tap_t);
   data.conn_f[k] = data.conn_t[k] = WindingType::NeutralStar;
   set_conductors(data, k, series.phases);
 }
@@ -107,7 +110,7 @@ void compile_phases(Compilation&, PassiveBranchData& data, std::size_t k, const 
 void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
   const TransformerPhaseAdmittance blocks =
       transformer_abc_admittances(transformer, c.logger(), data.virtual_tap_f[k], data.virtual_tap_t[k],
-                                  c.step_for(transformer.tap_module, transformer.tap_phase));
+                                  c.step_for(transformer.tap_module, transformer.tap_phase), data.R[k]);
   data.Yff_3ph[k] = phase_matrix(blocks.Yff);
   data.Yft_3ph[k] = phase_matrix(blocks.Yft);
   data.Ytf_3ph[k] = phase_matrix(blocks.Ytf);
@@ -161,7 +164,7 @@ void compile_branches(Compilation& c) {
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
-    if constexpr (std::is_same_v<Branch, Line> || std::is_same_v<Branch, Transformer2W>) {
+    if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
     }
     if constexpr (std::derived_from<Branch, Transformer2W>) {

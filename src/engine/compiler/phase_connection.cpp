@@ -17,6 +17,12 @@ PhaseMatrix neutral_star(const PhaseVector& y) {
   return Y;
 }
 
+/// Star whose centre nothing else reaches: its voltage follows from the phases, V0 = sum(y V) / sum(y).
+PhaseMatrix floating_star(const PhaseVector& y) {
+  if (!arma::any(y)) return PhaseMatrix(arma::fill::zeros);
+  return arma::diagmat(y) - y * y.st() / arma::accu(y);
+}
+
 /// Delta of the admittances AB, BC and CA.
 PhaseMatrix delta(const PhaseVector& y) {
   PhaseMatrix Y(arma::fill::zeros);
@@ -39,6 +45,8 @@ PhaseMatrix connect(ShuntConnectionType connection, const PhaseVector& y) {
       return grounded_star(y);
     case ShuntConnectionType::Delta:
       return delta(y);
+    case ShuntConnectionType::FloatingStar:
+      return floating_star(y);
     default:
       return neutral_star(y);
   }

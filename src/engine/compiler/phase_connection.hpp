@@ -10,7 +10,7 @@ PhaseVector phase_values(std::complex<double> balanced, std::complex<double> a, 
                          std::complex<double> c);
 
 /// The admittance between the conductors of a device that has `y` in its phases A, B and C: to ground, to the neutral
-/// conductor (also for a star that nothing grounds), or between AB, BC and CA.
+/// conductor, to a centre of their own, or between AB, BC and CA.
 PhaseMatrix connect(ShuntConnectionType connection, const PhaseVector& y);
 
 }  // namespace zelk

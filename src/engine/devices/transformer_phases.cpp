@@ -10,8 +10,8 @@
 //   D = | -1  2 -1 | / 3      C = |  0  1 -1 | / √3
 //       | -1 -1  2 |              | -1  0  1 |
 //
-// C turns the phases by 30°, Cᵀ by -30°. Between a delta from side and a star to side the tap angle grows by 60°, so
-// that the to side lags by 30° in both groups.
+// The from side sees the to side through C and the to side sees the from side through Cᵀ, whichever of them is the
+// star. So the to side lags by 30° in both groups, for voltages that turn forwards; those that turn backwards lead.
 
 #include "engine/devices/transformer_phases.hpp"
 
@@ -31,8 +31,8 @@ constexpr Pattern star{{{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}}};
 constexpr double third = 1.0 / 3.0;
 constexpr Pattern delta{{{2 * third, -third, -third}, {-third, 2 * third, -third}, {-third, -third, 2 * third}}};
 constexpr double root = std::numbers::inv_sqrt3;
-constexpr Pattern star_to_delta{{{root, -root, 0.0}, {0.0, root, -root}, {-root, 0.0, root}}};
-constexpr Pattern delta_to_star{{{root, 0.0, -root}, {-root, root, 0.0}, {0.0, -root, root}}};
+constexpr Pattern coupling{{{root, -root, 0.0}, {0.0, root, -root}, {-root, 0.0, root}}};
+constexpr Pattern transposed_coupling{{{root, 0.0, -root}, {-root, root, 0.0}, {0.0, -root, root}}};
 
 ConductorMatrix spread(const Pattern& pattern, Complex y) {
   ConductorMatrix matrix{};
@@ -53,7 +53,8 @@ bool has_zigzag(const Transformer2W& transformer) {
 }  // namespace
 
 TransformerPhaseAdmittance transformer_abc_admittances(const Transformer2W& transformer, Logger& logger, double tap_f,
-                                                       double tap_t, std::size_t t_idx) {
+                                                       double tap_t, std::size_t t_idx,
+                                                       std::optional<double> resistance) {
   bool delta_f = transformer.conn_f == WindingType::Delta;
   bool delta_t = transformer.conn_t == WindingType::Delta;
   if (has_zigzag(transformer)) {
@@ -63,16 +64,16 @@ TransformerPhaseAdmittance transformer_abc_admittances(const Transformer2W& tran
   }
 
   constexpr double tiny = 1e-20;  // keeps the admittance of an impedance of 0 finite
-  const Complex y = 1.0 / Complex(transformer.R, transformer.X + tiny);
+  const Complex y = 1.0 / Complex(resistance.value_or(transformer.R), transformer.X + tiny);
   const Complex half_shunt = Complex(transformer.G, transformer.B) / 2.0;
   const double m = transformer.tap_module.get(t_idx);
-  const double angle = transformer.tap_phase.get(t_idx) + (delta_f && !delta_t ? std::numbers::pi / 3.0 : 0.0);
+  const double angle = transformer.tap_phase.get(t_idx);
   const double ratio = m * tap_f * tap_t;
 
   const Pattern& from = delta_f ? delta : star;
   const Pattern& to = delta_t ? delta : star;
-  const Pattern& from_to = delta_f == delta_t ? from : delta_f ? delta_to_star : star_to_delta;
-  const Pattern& to_from = delta_f == delta_t ? from : delta_f ? star_to_delta : delta_to_star;
+  const Pattern& from_to = delta_f == delta_t ? from : coupling;
+  const Pattern& to_from = delta_f == delta_t ? from : transposed_coupling;
   return {.Yff = spread(from, (y + half_shunt) / (m * tap_f * m * tap_f)),
           .Yft = spread(from_to, -y / ratio * std::polar(1.0, angle)),
           .Ytf = spread(to_from, -y / ratio * std::polar(1.0, -angle)),

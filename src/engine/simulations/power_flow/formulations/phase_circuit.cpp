@@ -1,0 +1,306 @@
+// From the records of an island to nodes, admittances and loads.
+//
+// What an island's records hold for three phases enters as it is, everything else with a third on each phase. A neutral
+// that no branch carries on counts as earthed: the matrices of the lines hold the way back already.
+//
+// A star point that nothing earths takes the voltage V at which the currents of its phases sum to zero. Constant powers
+// S ask for a root of
+//
+//     sum of S_k / (V_k - V) = 0     or     (Sa + Sb + Sc) V² - (Sa (Vb + Vc) + ...) V + (Sa Vb Vc + ...) = 0
+//
+// With equal powers both roots meet where the phase voltages are balanced, and the condition has no slope there. Such a
+// star counts as earthed.
+//
+// Behind a delta winding a part of the grid may have no way to earth at all, so that its voltages to earth are open. It
+// is earthed at that winding, by an admittance that only equal currents in all phases take. Where the loads need no way
+// back through the earth, it carries nothing.
+
+#include "engine/simulations/power_flow/formulations/phase_circuit.hpp"
+
+#include <algorithm>
+#include <numbers>
+
+#include "utils/sparse_lu.hpp"
+
+namespace zelk {
+
+namespace {
+
+using Complex = std::complex<double>;
+enum : arma::uword { N, A, B, C };
+
+constexpr double negligible = 1e-9;  // beside the values of the same device
+
+bool is_equal_in_phases(const PhaseVector& values) {
+  const double difference = negligible * arma::abs(values).max();
+  return std::abs(values(A) - values(B)) <= difference && std::abs(values(B) - values(C)) <= difference;
+}
+
+/// Whether current flows when all phases have the same voltage, as it does not through a delta winding.
+bool passes_zero_sequence(const PhaseMatrix& block) {
+  const auto phases = block.submat(A, A, C, C);
+  return std::abs(arma::accu(phases)) > negligible * arma::accu(arma::abs(phases));
+}
+
+/// The root that lies nearest to the middle of the phase voltages.
+Complex solve_star_point(const PhaseVector& S, const arma::cx_vec& V_phases) {
+  const Complex middle = arma::mean(V_phases);
+  const arma::cx_vec V = V_phases - middle;
+  const Complex a = S(A) + S(B) + S(C);
+  const Complex b = S(A) * (V(1) + V(2)) + S(B) * (V(0) + V(2)) + S(C) * (V(0) + V(1));
+  const Complex c = S(A) * V(1) * V(2) + S(B) * V(0) * V(2) + S(C) * V(0) * V(1);
+  const Complex root = std::sqrt(b * b - 4.0 * a * c);
+  const Complex larger = std::abs(b + root) > std::abs(b - root) ? b + root : b - root;
+  return larger == 0.0 ? middle : middle + 2.0 * c / larger;
+}
+
+class Builder {
+ public:
+  Builder(const NumericalCircuit& island, const arma::uvec& slack_buses)
+      : island_(island),
+        base_(island.Sbase / 3.0),
+        is_slack_(island.bus_data.nbus),
+        is_earthed_(island.bus_data.nbus),
+        has_neutral_(island.bus_data.nbus) {
+    for (const auto bus : slack_buses) is_slack_[bus] = is_earthed_[bus] = true;
+    circuit_.n_bus_nodes = conductors * island.bus_data.nbus;
+  }
+
+  PhaseCircuit build() {
+    add_branches();
+    add_shunts();
+    add_loads();
+    add_machines(island_.generator_data);
+    add_machines(island_.battery_data);
+    earth_floating_parts();
+    const arma::uword n = circuit_.n_bus_nodes + stars_.size();
+    circuit_.Y = arma::sp_cx_mat(true, arma::umat(places_.data(), 2, values_.size()), arma::cx_vec(values_), n, n);
+    choose_free_nodes();
+    set_start_voltages();
+    return std::move(circuit_);
+  }
+
+ private:
+  void add_block(arma::uword row_bus, arma::uword column_bus, const PhaseMatrix& block) {
+    for (arma::uword k = 0; k < conductors; ++k) {
+      for (arma::uword i = 0; i < conductors; ++i) {
+        if (block(i, k) == 0.0) continue;
+        places_.insert(places_.end(), {conductors * row_bus + i, conductors * column_bus + k});
+        values_.push_back(block(i, k));
+      }
+    }
+  }
+
+  void add_branches() {
+    const PassiveBranchData& data = island_.passive_branch_data;
+    const AdmittanceMatrices balanced = island_.get_admittance_matrices();
+    const Flags conducting = island_.get_conducting_branches();
+    const auto in_each_phase = [](Complex y) { return PhaseMatrix(arma::diagmat(PhaseVector{0.0, y, y, y})); };
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      PhaseTwoPort branch{.F = balanced.F[k], .T = balanced.T[k], .ff = {}, .ft = {}, .tf = {}, .tt = {}};
+      if (!conducting[k]) {
+        for (PhaseMatrix* block : {&branch.ff, &branch.ft, &branch.tf, &branch.tt}) block->zeros();
+      } else if (data.phA[k] || data.phB[k] || data.phC[k]) {
+        branch.ff = data.Yff_3ph[k];
+        branch.ft = data.Yft_3ph[k];
+        branch.tf = data.Ytf_3ph[k];
+        branch.tt = data.Ytt_3ph[k];
+      } else {
+        branch.ff = in_each_phase(balanced.yff[k]);
+        branch.ft = in_each_phase(balanced.yft[k]);
+        branch.tf = in_each_phase(balanced.ytf[k]);
+        branch.tt = in_each_phase(balanced.ytt[k]);
+      }
+      if (conducting[k]) add_branch(branch);
+      circuit_.branches.push_back(branch);
+    }
+  }
+
+  void add_branch(const PhaseTwoPort& branch) {
+    add_block(branch.F, branch.F, branch.ff);
+    add_block(branch.F, branch.T, branch.ft);
+    add_block(branch.T, branch.F, branch.tf);
+    add_block(branch.T, branch.T, branch.tt);
+    const bool joins = passes_zero_sequence(branch.ft);
+    for (const auto& [bus, own] : {std::pair(branch.F, &branch.ff), std::pair(branch.T, &branch.tt)}) {
+      if ((*own)(N, N) != 0.0) has_neutral_[bus] = true;
+      if (joins) continue;
+      if (passes_zero_sequence(*own)) {
+        is_earthed_[bus] = true;
+      } else {
+        delta_windings_.push_back({bus, std::abs((*own)(A, A))});
+      }
+    }
+    if (joins) {
+      joined_F_.push_back(branch.F);
+      joined_T_.push_back(branch.T);
+    }
+  }
+
+  void add_admittance(arma::uword bus, const PhaseMatrix& Y) {
+    add_block(bus, bus, Y / base_);
+    if (passes_zero_sequence(Y)) is_earthed_[bus] = true;
+  }
+
+  void add_shunts() {
+    const ShuntData& shunts = island_.shunt_data;
+    for (std::size_t i = 0; i < shunts.nelm; ++i) add_admittance(shunts.bus_idx[i], shunts.Y_3ph[i]);
+  }
+
+  void add_load(arma::uword from, arma::uword to, Complex S, Complex I) {
+    if (S != 0.0 || I != 0.0) circuit_.loads.push_back({from, to, S / base_, I / base_});
+  }
+
+  void add_star(arma::uword bus, arma::uword star_point, const PhaseVector& S, const PhaseVector& I) {
+    for (const auto k : {A, B, C}) add_load(conductors * bus + k, star_point, S(k), I(k));
+  }
+
+  void add_loads() {
+    const LoadData& loads = island_.load_data;
+    for (std::size_t i = 0; i < loads.nelm; ++i) {
+      const arma::uword bus = loads.bus_idx[i];
+      const PhaseVector& S_star = loads.S_star_3ph[i];
+      const PhaseVector& I_star = loads.I_star_3ph[i];
+      add_admittance(bus, loads.Y_3ph[i]);
+      if (is_slack_[bus]) continue;  // whatever it takes there changes no voltage
+      const bool to_neutral = has_neutral_[bus] && (S_star(N) != 0.0 || I_star(N) != 0.0);
+      add_star(bus, to_neutral ? conductors * bus + N : no_position, S_star, I_star);
+      add_delta(bus, loads.S_delta_3ph[i], loads.I_delta_3ph[i]);
+      add_floating_star(bus, loads.S_floating_3ph[i], loads.I_floating_3ph[i]);
+      if (!has_phase_values(i)) add_balanced(bus, loads.S[i], loads.I[i]);
+    }
+  }
+
+  bool has_phase_values(std::size_t i) const {
+    const LoadData& loads = island_.load_data;
+    for (const auto* values : {&loads.S_star_3ph, &loads.I_star_3ph, &loads.S_delta_3ph, &loads.I_delta_3ph,
+                               &loads.S_floating_3ph, &loads.I_floating_3ph}) {
+      if (arma::any((*values)[i])) return true;
+    }
+    return false;
+  }
+
+  void add_balanced(arma::uword bus, Complex S, Complex I) {
+    add_star(bus, no_position, PhaseVector{0.0, S, S, S} / 3.0, PhaseVector{0.0, I, I, I} / 3.0);
+  }
+
+  // A constant current is given by its power at nominal voltage, which is √3 between two phases.
+  void add_delta(arma::uword bus, const PhaseVector& S, const PhaseVector& I) {
+    const arma::uword first = conductors * bus;
+    add_load(first + A, first + B, S(A), I(A) * std::numbers::inv_sqrt3);
+    add_load(first + B, first + C, S(B), I(B) * std::numbers::inv_sqrt3);
+    add_load(first + C, first + A, S(C), I(C) * std::numbers::inv_sqrt3);
+  }
+
+  void add_floating_star(arma::uword bus, const PhaseVector& S, const PhaseVector& I) {
+    if (!arma::any(S) && !arma::any(I)) return;
+    if (arma::any(S) && is_equal_in_phases(S) && is_equal_in_phases(I)) {
+      add_star(bus, no_position, S, I);
+    } else {
+      add_star(bus, circuit_.n_bus_nodes + stars_.size(), S, I);
+      stars_.push_back({bus, S});
+    }
+  }
+
+  void add_machines(const GeneratorData& machines) {
+    for (std::size_t i = 0; i < machines.nelm; ++i) {
+      if (!is_slack_[machines.bus_idx[i]]) add_balanced(machines.bus_idx[i], {-machines.p[i], -machines.q[i]}, 0.0);
+    }
+  }
+
+  void earth_floating_parts() {
+    const Flags one(joined_F_.size(), arma::fill::ones);
+    const arma::SpMat<std::int32_t> joined =
+        build_bus_matrix<std::int32_t>(island_.bus_data.nbus, {.F = joined_F_, .T = joined_T_}, one, one, one, one);
+    for (const arma::uvec& part : find_islands(joined, island_.bus_data.active)) {
+      if (std::ranges::any_of(part, [&](arma::uword bus) { return is_earthed_[bus]; })) continue;
+      for (const arma::uword bus : part) is_earthed_[bus] = true;
+      const auto winding = std::ranges::find_if(
+          delta_windings_, [&](const auto& end) { return std::ranges::binary_search(part, end.bus); });
+      if (winding == delta_windings_.end()) continue;
+      PhaseMatrix earthing(arma::fill::zeros);
+      earthing.submat(A, A, C, C).fill(winding->admittance / 3.0);
+      add_block(winding->bus, winding->bus, earthing);
+    }
+  }
+
+  void choose_free_nodes() {
+    std::vector<arma::uword> free;
+    for (arma::uword bus = 0; bus < island_.bus_data.nbus; ++bus) {
+      if (is_slack_[bus]) continue;
+      for (arma::uword k = has_neutral_[bus] ? N : A; k <= C; ++k) free.push_back(conductors * bus + k);
+    }
+    for (std::size_t i = 0; i < stars_.size(); ++i) free.push_back(circuit_.n_bus_nodes + i);
+    circuit_.free = free;
+  }
+
+  /// The voltages without constant powers and currents: so every bus begins at the angle that the windings give it.
+  void set_start_voltages() {
+    constexpr double third_of_a_turn = 2.0 * std::numbers::pi / 3.0;
+    arma::cx_vec& V = circuit_.V0;
+    V.zeros(circuit_.Y.n_rows);
+    for (arma::uword bus = 0; bus < island_.bus_data.nbus; ++bus) {
+      const Complex Vbus = island_.bus_data.Vbus[bus];
+      V[conductors * bus + A] = Vbus;
+      V[conductors * bus + B] = Vbus * std::polar(1.0, -third_of_a_turn);
+      V[conductors * bus + C] = Vbus * std::polar(1.0, third_of_a_turn);
+    }
+    if (const auto unloaded = solve_unloaded(V)) V = *unloaded;
+    for (std::size_t i = 0; i < stars_.size(); ++i) {
+      const arma::uword first = conductors * stars_[i].bus;
+      V[circuit_.n_bus_nodes + i] = solve_star_point(stars_[i].S, V.subvec(first + A, first + C));
+    }
+  }
+
+  /// Y V = 0 at the free nodes of the buses; all others keep their voltage.
+  std::optional<arma::cx_mat> solve_unloaded(const arma::cx_vec& V) const {
+    std::vector<bool> keeps(V.n_elem, true);
+    for (const auto node : circuit_.free) keeps[node] = node >= circuit_.n_bus_nodes;
+    std::vector<arma::uword> places;
+    std::vector<Complex> values;
+    arma::cx_vec rhs(V.n_elem, arma::fill::zeros);
+    for (auto entry = circuit_.Y.begin(); entry != circuit_.Y.end(); ++entry) {
+      if (keeps[entry.row()]) continue;
+      places.insert(places.end(), {entry.row(), entry.col()});
+      values.push_back(*entry);
+    }
+    for (arma::uword node = 0; node < V.n_elem; ++node) {
+      if (!keeps[node]) continue;
+      places.insert(places.end(), {node, node});
+      values.push_back(1.0);
+      rhs[node] = V[node];
+    }
+    const arma::sp_cx_mat A(arma::umat(places.data(), 2, values.size()), arma::cx_vec(values), V.n_elem, V.n_elem);
+    return solve(A, rhs);
+  }
+
+  struct DeltaWinding {
+    arma::uword bus;
+    double admittance;
+  };
+  struct Star {
+    arma::uword bus;
+    PhaseVector S;
+  };
+
+  const NumericalCircuit& island_;
+  double base_;
+  std::vector<bool> is_slack_;
+  std::vector<bool> is_earthed_;
+  std::vector<bool> has_neutral_;
+  std::vector<DeltaWinding> delta_windings_;
+  std::vector<arma::uword> joined_F_;  // ends of the branches that pass the zero sequence
+  std::vector<arma::uword> joined_T_;
+  std::vector<Star> stars_;          // loads with a star point of their own
+  std::vector<arma::uword> places_;  // row and column of each entry of Y
+  std::vector<Complex> values_;
+  PhaseCircuit circuit_;
+};
+
+}  // namespace
+
+PhaseCircuit build_phase_circuit(const NumericalCircuit& island, const arma::uvec& slack_buses) {
+  return Builder(island, slack_buses).build();
+}
+
+}  // namespace zelk

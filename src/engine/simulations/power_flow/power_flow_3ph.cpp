@@ -1,0 +1,182 @@
+#include "engine/simulations/power_flow/power_flow_3ph.hpp"
+
+#include <algorithm>
+#include <format>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
+#include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
+
+namespace zelk {
+
+namespace {
+
+NumericPowerFlowResults empty_results_3ph(const NumericalCircuit& nc) {
+  return {conductors * nc.bus_data.nbus, conductors * nc.passive_branch_data.nelm, 0, 0};
+}
+
+/// Whether the equations hold all that the circuit has. What they leave out goes to the log.
+bool is_complete(const NumericalCircuit& nc, Logger& logger) {
+  if (nc.passive_branch_data.Yff_3ph.size() != nc.passive_branch_data.nelm ||
+      nc.load_data.S_star_3ph.size() != nc.load_data.nelm || nc.shunt_data.Y_3ph.size() != nc.shunt_data.nelm) {
+    logger.add_error("Not solved: the circuit was compiled without its three-phase data");
+    return false;
+  }
+  if (arma::any(nc.vsc_data.active) || arma::any(nc.hvdc_data.active) ||
+      arma::any(nc.get_conducting_branches() != 0 && nc.passive_branch_data.dc != 0)) {
+    logger.add_error("Not solved: the three-phase power flow has no direct current and no converters");
+    return false;
+  }
+  return true;
+}
+
+void warn_of_free_voltages(const NumericalCircuit& island, const std::vector<BusMode>& types, Logger& logger) {
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (types[i] != BusMode::PV && types[i] != BusMode::PQV) continue;
+    logger.add_warning("The three-phase power flow holds no voltage beside the slack bus", island.bus_data.names[i]);
+  }
+}
+
+/// Fills what follows from the voltages.
+void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& island, const PhaseCircuit& circuit,
+                    const arma::cx_vec& V) {
+  const double base = island.Sbase / 3.0;
+  results.V = V.head(circuit.n_bus_nodes);
+  for (std::size_t k = 0; k < circuit.branches.size(); ++k) {
+    const PhaseTwoPort& branch = circuit.branches[k];
+    const arma::uword f = conductors * branch.F;
+    const arma::uword t = conductors * branch.T;
+    const arma::uword first = conductors * k;
+    const arma::uword last = first + conductors - 1;
+    const PhaseVector Vf = V.subvec(f, f + conductors - 1);
+    const PhaseVector Vt = V.subvec(t, t + conductors - 1);
+    const PhaseVector If = branch.ff * Vf + branch.ft * Vt;
+    const PhaseVector It = branch.tf * Vf + branch.tt * Vt;
+    const PhaseVector Sf = Vf % arma::conj(If) * base;
+    const PhaseVector St = Vt % arma::conj(It) * base;
+    results.If.subvec(first, last) = If;
+    results.It.subvec(first, last) = It;
+    results.Sf.subvec(first, last) = Sf;
+    results.St.subvec(first, last) = St;
+    results.losses.subvec(first, last) = Sf + St;
+    const double rate = island.passive_branch_data.rates[k];
+    if (rate > 0.0) results.loading.subvec(first, last) = Sf / (rate / 3.0);
+    results.Scalc.subvec(f, f + conductors - 1) += Sf;
+    results.Scalc.subvec(t, t + conductors - 1) += St;
+  }
+}
+
+/// The bus at which the mismatch is largest.
+arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
+  const arma::uword node = circuit.free[arma::index_max(arma::abs(fx)) % circuit.free.n_elem];
+  return node < circuit.n_bus_nodes ? node : 0;
+}
+
+struct Solver {
+  SolverType method;
+  SolverOutcome (*solve)(PfFormulationTemplate&, const SolverSettings&, Logger&);
+};
+
+Solver chosen_solver(SolverType type) {
+  if (type == SolverType::LM) return {type, levenberg_marquardt};
+  if (type == SolverType::PowellDogLeg) return {type, powell_dog_leg};
+  return {SolverType::NR, newton_raphson};
+}
+
+NumericPowerFlowResults solve_island(const NumericalCircuit& island, const SimulationIndices& buses,
+                                     const PowerFlowOptions& options, Logger& logger) {
+  NumericPowerFlowResults results = empty_results_3ph(island);
+  results.tic();
+  if (buses.vd.is_empty()) {
+    logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
+    results.converged = true;  // a dead island has its answer, and does not count beside others
+    results.reports.push_back({{{SolverType::NoSolver, true, 0, 0.0, 0.0}}});
+    return results;
+  }
+  warn_of_free_voltages(island, buses.types, logger);
+  const PhaseCircuit circuit = build_phase_circuit(island, buses.vd);
+  PfBasicFormulation3Ph formulation(circuit);
+  SolverOutcome outcome{.converged = true};
+  results.method = SolverType::NoSolver;
+  if (!circuit.free.is_empty()) {
+    const auto [method, solve] = chosen_solver(options.solver_type);
+    outcome = solve(formulation,
+                    {.tolerance = options.tolerance,
+                     .max_iter = options.max_iter,
+                     .trust_radius = options.trust_radius,
+                     .verbose = options.verbose},
+                    logger);
+    results.method = method;
+  }
+  finish_results(results, island, circuit, formulation.V());
+  results.converged = outcome.converged;
+  results.iterations = outcome.iterations;
+  results.norm_f = outcome.error;
+  results.toc();
+  if (!outcome.converged) {
+    results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
+    logger.add_error("Not solved: the largest mismatch stands at",
+                     std::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),
+                     std::format("{:.6g}", outcome.error), std::format("{:.6g}", options.tolerance), "Bus");
+  }
+  results.reports.push_back(
+      {{{results.method, results.converged, results.iterations, results.norm_f, results.elapsed}}});
+  return results;
+}
+
+/// The conductors of these buses or branches.
+arma::uvec conductors_of(const arma::uvec& elements) {
+  arma::uvec positions(conductors * elements.n_elem);
+  for (std::size_t i = 0; i < positions.n_elem; ++i) {
+    positions[i] = conductors * elements[i / conductors] + i % conductors;
+  }
+  return positions;
+}
+
+}  // namespace
+
+NumericPowerFlowResults multi_island_pf_nc_3ph(const NumericalCircuit& nc, const PowerFlowOptions& options) {
+  NumericPowerFlowResults results = empty_results_3ph(nc);
+  results.tic();
+  Logger logger;
+  if (is_complete(nc, logger)) {
+    bool is_live = false;
+    for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
+      const SimulationIndices buses = island.get_simulation_indices();
+      const NumericPowerFlowResults part = solve_island(island, buses, options, logger);
+      results.apply_from_island(part, conductors_of(island.bus_data.original_idx),
+                                conductors_of(island.passive_branch_data.original_idx), {}, {});
+      results.iterations = std::max(results.iterations, part.iterations);
+      if (part.method != SolverType::NoSolver) results.method = part.method;
+      is_live = is_live || !buses.vd.is_empty();
+    }
+    results.converged = results.converged && is_live;
+    for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {
+      for (arma::uword k = 0; k < conductors; ++k) {
+        results.V[conductors * i + k] = results.V[conductors * nc.bus_map[i] + k];
+      }
+    }
+  }
+  results.toc();
+  results.logger = std::move(logger);
+  return results;
+}
+
+NumericPowerFlowResults power_flow_3ph(const MultiCircuit& grid, const PowerFlowOptions& options, std::size_t t_idx,
+                                       const Logger& logger) {
+  Logger log = logger;
+  const NumericalCircuit nc = compile(grid, log, t_idx,
+                                      {.use_stored_guess = options.use_stored_guess,
+                                       .control_remote_voltage = options.control_remote_voltage,
+                                       .apply_temperature = options.apply_temperature_correction,
+                                       .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
+                                       .control_taps_modules = options.control_taps_modules,
+                                       .control_taps_phase = options.control_taps_phase,
+                                       .fill_three_phase = true});
+  NumericPowerFlowResults results = multi_island_pf_nc_3ph(nc, options);
+  log.merge(results.logger);
+  results.logger = std::move(log);
+  return results;
+}
+
+}  // namespace zelk
