@@ -75,8 +75,8 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   last_solution_ = solver_.getSolution().col_value;
 
   for (std::size_t j = 0; j < lp.integrality_.size(); ++j) {
-    if (lp.integrality_[j] == HighsVarType::kInteger)
-      lp.col_lower_[j] = lp.col_upper_[j] = std::round(last_solution_[j]);
+    if (lp.integrality_[j] != HighsVarType::kInteger) continue;
+    lp.col_lower_[j] = lp.col_upper_[j] = std::round(last_solution_[j]);
   }
   lp.integrality_.clear();
   pass(lp);

@@ -2,8 +2,8 @@
 //
 // Clearing for the greatest welfare alone may accept blocks and complex orders that don't earn their costs at the
 // prices that come out. The search begins there and clears the market again and again, batch by batch, each time with
-// other paradoxical orders forbidden. If it finds nothing better it forbids them all, which leaves none that could
-// lose.
+// other paradoxical orders forbidden. If all clearings have losers it forbids whatever has lost so far, and at last
+// every paradoxical order, which leaves none that could lose.
 
 #include "engine/simulations/clearing/heuristic.hpp"
 
