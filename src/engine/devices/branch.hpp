@@ -33,33 +33,25 @@ struct BranchArgs {
   bool contingency_enabled = true;
 };
 
-/// The base's share of a branch class's arguments: those of the same names.
+/// The base's share of a branch class's arguments: those that all classes have, added to what the class sets itself.
 template <typename Args>
-BranchArgs branch_args(const Args& a, DeviceType device_type) {
-  BranchArgs base{.nt = a.nt,
-                  .name = a.name,
-                  .idtag = a.idtag,
-                  .code = a.code,
-                  .bus_from = a.bus_from,
-                  .bus_to = a.bus_to,
-                  .active = a.active,
-                  .rate = a.rate,
-                  .contingency_factor = a.contingency_factor,
-                  .protection_rating_factor = a.protection_rating_factor,
-                  .mttf = a.mttf,
-                  .mttr = a.mttr,
-                  .build_status = a.build_status,
-                  .capex = a.capex,
-                  .opex = a.opex,
-                  .device_type = device_type};
-  if constexpr (requires { a.monitor_loading; }) base.monitor_loading = a.monitor_loading;
-  if constexpr (requires { a.overload_cost; }) base.cost = a.overload_cost;
-  if constexpr (requires { a.cost; }) base.cost = a.cost;
-  if constexpr (requires { a.Cost; }) base.cost = a.Cost;
-  if constexpr (requires { a.reducible; }) base.reducible = a.reducible;
-  if constexpr (requires { a.design_rate; }) base.design_rate = a.design_rate;
-  if constexpr (requires { a.contingency_enabled; }) base.contingency_enabled = a.contingency_enabled;
-  return base;
+BranchArgs branch_args(const Args& a, BranchArgs own) {
+  own.nt = a.nt;
+  own.name = a.name;
+  own.idtag = a.idtag;
+  own.code = a.code;
+  own.bus_from = a.bus_from;
+  own.bus_to = a.bus_to;
+  own.active = a.active;
+  own.rate = a.rate;
+  own.contingency_factor = a.contingency_factor;
+  own.protection_rating_factor = a.protection_rating_factor;
+  own.mttf = a.mttf;
+  own.mttr = a.mttr;
+  own.build_status = a.build_status;
+  own.capex = a.capex;
+  own.opex = a.opex;
+  return own;
 }
 
 /// Base of the equipment between two buses.

@@ -96,14 +96,13 @@ class ControllableBranchParent : public BranchParent {
   std::shared_ptr<Bus> regulation_bus;
   TapChanger tap_changer;
 
-  explicit ControllableBranchParent(const ControllableBranchArgs& args)
-      : ControllableBranchParent(args, args.device_type) {}
+  explicit ControllableBranchParent(const ControllableBranchArgs& a);
 
  protected:
-  /// Takes the base's share of a derived class's arguments: those of the same names.
+  /// Takes the base's share of a derived class's arguments: those that all classes have.
   template <typename Args>
-  ControllableBranchParent(const Args& a, DeviceType device_type)
-      : BranchParent(branch_args(a, device_type)),
+  ControllableBranchParent(const Args& a, BranchArgs own)
+      : BranchParent(branch_args(a, std::move(own))),
         tolerance(a.tolerance),
         R(a.r),
         X(a.x),
@@ -130,16 +129,23 @@ class ControllableBranchParent : public BranchParent {
         Qset(a.nt, a.Qset),
         tap_phase(a.nt, a.tap_phase),
         tap_module_control_mode(a.nt, a.tap_module_control_mode),
-        vset(a.nt, a.vset) {
-    if constexpr (requires { a.regulation_bus; }) {
-      regulation_branch = a.regulation_branch;
-      regulation_bus = a.regulation_bus;
-    }
-    if constexpr (requires { a.tc_type; }) {
-      tap_changer = TapChanger(a.tc_total_positions, a.tc_neutral_position, a.tc_normal_position, a.tc_dV,
-                               a.tc_asymmetry_angle, a.tc_type);
-    }
-  }
+        vset(a.nt, a.vset) {}
 };
+
+template <typename Args>
+TapChanger make_tap_changer(const Args& a) {
+  return TapChanger(a.tc_total_positions, a.tc_neutral_position, a.tc_normal_position, a.tc_dV, a.tc_asymmetry_angle,
+                    a.tc_type);
+}
+
+inline ControllableBranchParent::ControllableBranchParent(const ControllableBranchArgs& a)
+    : ControllableBranchParent(a, {.reducible = a.reducible,
+                                   .monitor_loading = a.monitor_loading,
+                                   .cost = a.Cost,
+                                   .device_type = a.device_type}) {
+  regulation_branch = a.regulation_branch;
+  regulation_bus = a.regulation_bus;
+  tap_changer = make_tap_changer(a);
+}
 
 }  // namespace zelk

@@ -3,7 +3,8 @@
 namespace zelk {
 
 DcLine::DcLine(DcLineArgs a)
-    : BranchParent(branch_args(a, DeviceType::DCLineDevice)),
+    : BranchParent(branch_args(
+          a, {.monitor_loading = a.monitor_loading, .cost = a.cost, .device_type = DeviceType::DCLineDevice})),
       length(a.length),
       tolerance(a.tolerance),
       r_fault(a.r_fault),
@@ -16,7 +17,8 @@ DcLine::DcLine(DcLineArgs a)
 double DcLine::get_r_corrected(std::size_t t_idx) const { return resistance_at_step(*this, t_idx); }
 
 HvdcLine::HvdcLine(HvdcLineArgs a)
-    : BranchParent(branch_args(a, DeviceType::HVDCLineDevice)),
+    : BranchParent(branch_args(
+          a, {.cost = a.overload_cost, .device_type = DeviceType::HVDCLineDevice, .design_rate = a.design_rate})),
       length(a.length),
       dispatchable(a.dispatchable),
       r(a.r),

@@ -50,7 +50,7 @@ bool GeneratorQCurve::operator==(const GeneratorQCurve& other) const {
 }
 
 Generator::Generator(GeneratorArgs a)
-    : InjectionParent(injection_args(a, DeviceType::GeneratorDevice)),
+    : InjectionParent(injection_args(a, {.cost = a.Cost, .device_type = DeviceType::GeneratorDevice})),
       control_bus(a.nt, nullptr),
       P(a.nt, a.P, false),
       Pmin(a.nt, a.Pmin),

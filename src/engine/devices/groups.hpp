@@ -20,12 +20,12 @@ class GenericAreaGroup : public EditableDevice {
                             std::string code = "");
 };
 
-/// The groups that differ by their kind alone.
-template <DeviceType kind>
+/// The groups that differ by their type alone.
+template <DeviceType type>
 class AreaGroup : public GenericAreaGroup {
  public:
   explicit AreaGroup(std::string name = "", const std::string& idtag = "", std::string code = "")
-      : GenericAreaGroup(kind, std::move(name), idtag, std::move(code)) {}
+      : GenericAreaGroup(type, std::move(name), idtag, std::move(code)) {}
 };
 
 class Zone : public AreaGroup<DeviceType::ZoneDevice> {

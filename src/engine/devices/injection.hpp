@@ -25,24 +25,22 @@ struct InjectionArgs {
   DeviceType device_type = DeviceType::NoDevice;
 };
 
-/// The base's share of an injection class's arguments: those of the same names.
+/// The base's share of an injection class's arguments: those that all classes have, added to what the class sets
+/// itself.
 template <typename Args>
-InjectionArgs injection_args(const Args& a, DeviceType device_type) {
-  InjectionArgs base{.nt = a.nt,
-                     .name = a.name,
-                     .idtag = a.idtag,
-                     .code = a.code,
-                     .bus = a.bus,
-                     .active = a.active,
-                     .mttf = a.mttf,
-                     .mttr = a.mttr,
-                     .capex = a.capex,
-                     .opex = a.opex,
-                     .build_status = a.build_status,
-                     .device_type = device_type};
-  if constexpr (requires { a.cost; }) base.cost = a.cost;
-  if constexpr (requires { a.Cost; }) base.cost = a.Cost;
-  return base;
+InjectionArgs injection_args(const Args& a, InjectionArgs own) {
+  own.nt = a.nt;
+  own.name = a.name;
+  own.idtag = a.idtag;
+  own.code = a.code;
+  own.bus = a.bus;
+  own.active = a.active;
+  own.mttf = a.mttf;
+  own.mttr = a.mttr;
+  own.capex = a.capex;
+  own.opex = a.opex;
+  own.build_status = a.build_status;
+  return own;
 }
 
 /// Base of the devices on one bus.

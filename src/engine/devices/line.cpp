@@ -29,7 +29,11 @@ void LineLocations::remove(const std::shared_ptr<LineLocation>& location) {
 }
 
 Line::Line(LineArgs a)
-    : BranchParent(branch_args(a, DeviceType::LineDevice)),
+    : BranchParent(branch_args(a, {.monitor_loading = a.monitor_loading,
+                                   .cost = a.cost,
+                                   .device_type = DeviceType::LineDevice,
+                                   .design_rate = a.design_rate,
+                                   .contingency_enabled = a.contingency_enabled})),
       length(a.length),
       tolerance(a.tolerance),
       r_fault(a.r_fault),

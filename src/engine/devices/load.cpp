@@ -3,7 +3,7 @@
 namespace zelk {
 
 Load::Load(LoadArgs a)
-    : LoadParent(injection_args(a, DeviceType::LoadDevice), a.P, a.Q),
+    : LoadParent(injection_args(a, {.cost = a.Cost, .device_type = DeviceType::LoadDevice}), a.P, a.Q),
       G(a.nt, a.G),
       B(a.nt, a.B),
       Ir(a.nt, a.Ir),
@@ -30,10 +30,10 @@ Load::Load(LoadArgs a)
       contracted_power(a.contracted_power) {}
 
 StaticGenerator::StaticGenerator(StaticGeneratorArgs a)
-    : LoadParent(injection_args(a, DeviceType::StaticGeneratorDevice), a.P, a.Q) {}
+    : LoadParent(injection_args(a, {.cost = a.Cost, .device_type = DeviceType::StaticGeneratorDevice}), a.P, a.Q) {}
 
 ExternalGrid::ExternalGrid(ExternalGridArgs a)
-    : LoadParent(injection_args(a, DeviceType::ExternalGridDevice), a.P, a.Q),
+    : LoadParent(injection_args(a, {.device_type = DeviceType::ExternalGridDevice}), a.P, a.Q),
       mode(a.mode),
       substituted_device_id(std::move(a.substituted_device_id)),
       Vm(a.nt, a.Vm),
@@ -42,7 +42,7 @@ ExternalGrid::ExternalGrid(ExternalGridArgs a)
 }
 
 CurrentInjection::CurrentInjection(CurrentInjectionArgs a)
-    : InjectionParent(injection_args(a, DeviceType::CurrentInjectionDevice)),
+    : InjectionParent(injection_args(a, {.cost = a.Cost, .device_type = DeviceType::CurrentInjectionDevice})),
       Ir(a.nt, a.Ir, false),
       Ii(a.nt, a.Ii, false) {}
 

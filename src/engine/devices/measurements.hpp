@@ -20,13 +20,13 @@ class MeasurementTemplate : public PointerDeviceParent {
 };
 
 /// The measurements differ by the measured quantity alone.
-template <DeviceType kind>
+template <DeviceType type>
 class Measurement : public MeasurementTemplate {
  public:
   explicit Measurement(std::size_t nt = 1, double value = 0.0, double uncertainty = 0.0,
                        const std::shared_ptr<EditableDevice>& api_obj = nullptr, std::string name = "",
                        const std::string& idtag = "")
-      : MeasurementTemplate(nt, value, uncertainty, api_obj, std::move(name), idtag, kind) {}
+      : MeasurementTemplate(nt, value, uncertainty, api_obj, std::move(name), idtag, type) {}
 };
 
 // Quantity: P active power, Q reactive power, V voltage, I current. Place: i bus, f and t ends of a branch, g

@@ -3,7 +3,8 @@
 namespace zelk {
 
 SeriesReactance::SeriesReactance(SeriesReactanceArgs a)
-    : BranchParent(branch_args(a, DeviceType::SeriesReactanceDevice)),
+    : BranchParent(branch_args(
+          a, {.monitor_loading = a.monitor_loading, .cost = a.cost, .device_type = DeviceType::SeriesReactanceDevice})),
       tolerance(a.tolerance),
       r_fault(a.r_fault),
       x_fault(a.x_fault),

@@ -15,10 +15,12 @@ std::vector<double> equal_steps(int number_of_steps, double per_step) {
 
 }  // namespace
 
-Shunt::Shunt(ShuntArgs a) : ShuntParent(injection_args(a, DeviceType::ShuntDevice), a.G, a.B, a.G0, a.B0) {}
+Shunt::Shunt(ShuntArgs a)
+    : ShuntParent(injection_args(a, {.device_type = DeviceType::ShuntDevice}), a.G, a.B, a.G0, a.B0) {}
 
 ControllableShunt::ControllableShunt(ControllableShuntArgs a)
-    : ShuntParent(injection_args(a, DeviceType::ControllableShuntDevice), a.G, a.B, a.G0, a.B0),
+    : ShuntParent(injection_args(a, {.cost = a.Cost, .device_type = DeviceType::ControllableShuntDevice}), a.G, a.B,
+                  a.G0, a.B0),
       g_steps(equal_steps(a.number_of_steps, a.g_per_step)),
       b_steps(equal_steps(a.number_of_steps, a.b_per_step)),
       step(a.nt, a.step),

@@ -1,9 +1,10 @@
 // With the voltage deviation dv = (position - reference) dV and the angle theta between the limbs, a position has
 //
-//                        phase shift tau                               magnitude m
-//   VoltageRegulation    0                                             1 / (1 - dv)
-//   Asymmetrical         atan(dv sin(theta) / (1 + dv cos(theta)))     1 / sqrt((dv sin(theta))^2 + (1 + dv
-//   cos(theta))^2) Symmetrical          2 atan(dv / 2)                                1 NoRegulation         0 1
+//                        phase shift tau       magnitude m
+//   VoltageRegulation    0                     1 / (1 - dv)
+//   Asymmetrical         atan(s / (1 + c))     1 / sqrt(s^2 + (1 + c)^2),   s = dv sin(theta), c = dv cos(theta)
+//   Symmetrical          2 atan(dv / 2)        1
+//   NoRegulation         0                     1
 
 #include "engine/devices/tap_changer.hpp"
 

@@ -6,8 +6,8 @@
 namespace zelk {
 
 template <typename Args>
-Transformer2W::Transformer2W(const Args& a, DeviceType device_type)
-    : ControllableBranchParent(a, device_type),
+Transformer2W::Transformer2W(const Args& a, BranchArgs own)
+    : ControllableBranchParent(a, std::move(own)),
       HV(a.HV),
       LV(a.LV),
       nominal_power(a.nominal_power),
@@ -18,11 +18,19 @@ Transformer2W::Transformer2W(const Args& a, DeviceType device_type)
   set_conn(a.conn);
 }
 
-Transformer2W::Transformer2W(const Transformer2WArgs& a) : Transformer2W(a, DeviceType::Transformer2WDevice) {
+Transformer2W::Transformer2W(const Transformer2WArgs& a)
+    : Transformer2W(a, {.monitor_loading = a.monitor_loading,
+                        .cost = a.cost,
+                        .device_type = DeviceType::Transformer2WDevice,
+                        .design_rate = a.design_rate,
+                        .contingency_enabled = a.contingency_enabled}) {
+  tap_changer = make_tap_changer(a);
   template_ = a.template_;
 }
 
-Winding::Winding(const WindingArgs& a) : Transformer2W(a, DeviceType::WindingDevice) {}
+Winding::Winding(const WindingArgs& a)
+    : Transformer2W(a,
+                    {.monitor_loading = a.monitor_loading, .cost = a.cost, .device_type = DeviceType::WindingDevice}) {}
 
 void Transformer2W::set_conn(WindingsConnection conn) {
   using enum WindingType;

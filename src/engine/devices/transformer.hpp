@@ -103,7 +103,7 @@ class Transformer2W : public ControllableBranchParent {
 
  protected:
   template <typename Args>
-  Transformer2W(const Args& args, DeviceType device_type);
+  Transformer2W(const Args& args, BranchArgs own);
 
  private:
   WindingsConnection conn_;

@@ -3,7 +3,8 @@
 namespace zelk {
 
 Upfc::Upfc(UpfcArgs a)
-    : BranchParent(branch_args(a, DeviceType::UpfcDevice)),
+    : BranchParent(branch_args(
+          a, {.monitor_loading = a.monitor_loading, .cost = a.cost, .device_type = DeviceType::UpfcDevice})),
       R(a.rs),
       X(a.xs),
       Rsh(a.rp),

@@ -5,7 +5,11 @@
 namespace zelk {
 
 Vsc::Vsc(VscArgs a)
-    : BranchParent(branch_args(a, DeviceType::VscDevice)),
+    : BranchParent(branch_args(a, {.monitor_loading = a.monitor_loading,
+                                   .cost = a.cost,
+                                   .device_type = DeviceType::VscDevice,
+                                   .design_rate = a.design_rate,
+                                   .contingency_enabled = a.contingency_enabled})),
       kdp(a.kdp),
       alpha1(a.alpha1),
       alpha2(a.alpha2),

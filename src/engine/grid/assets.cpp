@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "engine/grid/circles.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -58,6 +59,8 @@ Assets::Assets(std::size_t nt) : nt(nt), time_array(nt) {
   constexpr double hour = 3600.0;
   for (std::size_t t = 0; t < nt; ++t) time_array[t] = static_cast<double>(t) * hour;
 }
+
+Assets::~Assets() { release_devices(*this); }
 
 void Assets::print_stats() const {
   std::cout << "Grid stats: \n";

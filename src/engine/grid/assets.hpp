@@ -30,7 +30,7 @@ class Assets {
   Assets(Assets&&) = default;
   Assets& operator=(const Assets&) = default;
   Assets& operator=(Assets&&) = default;
-  virtual ~Assets() = default;
+  virtual ~Assets();
 
   /// Writes how many devices of each kind there are to the standard output.
   virtual void print_stats() const;
