@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <complex>
 #include <limits>
 #include <new>
@@ -50,10 +51,14 @@ struct SparseLu<Scalar>::Factors {
   klu_numeric* numeric = nullptr;
   std::vector<int> column_starts;
   std::vector<int> rows;
-  std::vector<Scalar> values;
-  bool has_old_pivots = false;  // and no solution has shown yet that they suit the values
+  std::vector<Scalar> values;     // of the scaled matrix
+  std::vector<double> row_scale;  // brings the largest entry of each row to 1 when pivots are chosen
+  bool has_old_pivots = false;    // and no solution has shown yet that they suit the values
 
-  Factors() { klu_defaults(&common); }
+  Factors() {
+    klu_defaults(&common);
+    common.scale = -1;  // KLU's own scaling checks the whole matrix again each time
+  }
   Factors(const Factors&) = delete;
   Factors& operator=(const Factors&) = delete;
   ~Factors() { clear(); }
@@ -75,13 +80,32 @@ struct SparseLu<Scalar>::Factors {
     clear();
     column_starts.assign(A.col_ptrs, A.col_ptrs + A.n_cols + 1);
     rows.assign(A.row_indices, A.row_indices + A.n_nonzero);
+    row_scale.assign(A.n_rows, 1.0);
     if (size() > 0) symbolic = klu_analyze(size(), column_starts.data(), rows.data(), &common);
+  }
+
+  void take_values(const arma::SpMat<Scalar>& A) {
+    values.resize(rows.size());
+    for (std::size_t k = 0; k < rows.size(); ++k) values[k] = A.values[k] * row_scale[rows[k]];
+  }
+
+  void scale_rows() {
+    std::vector<double> largest(size());
+    for (std::size_t k = 0; k < rows.size(); ++k) largest[rows[k]] = std::max(largest[rows[k]], std::abs(values[k]));
+    for (double& entry : largest) entry = std::isnormal(entry) ? 1.0 / entry : 1.0;
+    for (std::size_t k = 0; k < rows.size(); ++k) values[k] *= largest[rows[k]];
+    for (std::size_t row = 0; row < largest.size(); ++row) row_scale[row] *= largest[row];
+  }
+
+  void scale(Scalar* b) const {
+    for (std::size_t row = 0; row < row_scale.size(); ++row) b[row] *= row_scale[row];
   }
 
   bool factorise() {
     has_old_pivots = false;
     Klu<Scalar>::free_numeric(&numeric, &common);
     if (size() == 0) return true;
+    scale_rows();
     numeric = Klu<Scalar>::factor(column_starts.data(), rows.data(), numbers(), symbolic, &common);
     if (common.status == KLU_OUT_OF_MEMORY) throw std::bad_alloc();
     if (numeric && is_regular()) return true;
@@ -97,9 +121,11 @@ struct SparseLu<Scalar>::Factors {
     return has_old_pivots;
   }
 
-  void solve(arma::Mat<Scalar>& B) {
+  arma::Mat<Scalar> solve(arma::Mat<Scalar> B) {
+    for (arma::uword column = 0; column < B.n_cols; ++column) scale(B.colptr(column));
     Klu<Scalar>::solve(symbolic, numeric, size(), static_cast<int>(B.n_cols), reinterpret_cast<double*>(B.memptr()),
                        &common);
+    return B;
   }
 
   template <typename F>
@@ -112,9 +138,11 @@ struct SparseLu<Scalar>::Factors {
   /// Whether A x = b holds as far as the digits of b reach, or else those of its largest term.
   bool is_solved(const arma::Col<Scalar>& b, const arma::Col<Scalar>& x) const {
     arma::Col<Scalar> residual = b;
+    scale(residual.memptr());
+    const double given = arma::abs(residual).max();
     for_each_term(x, [&](int row, Scalar term) { residual[row] -= term; });
     const double open = arma::abs(residual).max();
-    if (open <= largest_residual * arma::abs(b).max()) return true;
+    if (open <= largest_residual * given) return true;
     double largest_term = 0.0;
     for_each_term(x, [&](int, Scalar term) { largest_term = std::max(largest_term, std::abs(term)); });
     return open <= largest_residual * largest_term;
@@ -196,8 +224,8 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A) {
   }
   if (!factors_ && LuMemory::Shelves::in_use) factors_ = LuMemory::Shelves::in_use->take(A);
   if (!factors_) factors_ = std::make_unique<Factors>();
-  factors_->values.assign(A.values, A.values + A.n_nonzero);
   if (!factors_->has_pattern_of(A)) factors_->analyse(A);
+  factors_->take_values(A);
   return factors_->refactorise() || factors_->factorise();
 }
 
@@ -212,19 +240,12 @@ arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
                                 " rows, the matrix " + std::to_string(n));
   }
   if (B.empty()) return B;
-  if (!factors_->has_old_pivots) {
-    factors_->solve(B);
-    return B;
-  }
+  if (!factors_->has_old_pivots) return factors_->solve(std::move(B));
   // The first solution tells whether the old pivots suit the matrix.
-  arma::Mat<Scalar> X = B;
-  factors_->solve(X);
+  arma::Mat<Scalar> X = factors_->solve(B);
   factors_->has_old_pivots = false;
-  if (!factors_->is_solved(B.col(0), X.col(0)) && factors_->factorise()) {
-    X = std::move(B);
-    factors_->solve(X);
-  }
-  return X;
+  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->factorise()) return X;
+  return factors_->solve(std::move(B));
 }
 
 template class SparseLu<double>;
