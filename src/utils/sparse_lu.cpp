@@ -42,6 +42,53 @@ struct Klu<std::complex<double>> {
 // Old pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits.
 constexpr double largest_residual = 1e-12;
 
+/// A row for each column in which it has an entry; empty when there are not enough. Rows stay on the diagonal where
+/// they can, and the others change places along the shortest ways: so a matrix of nearly symmetric pattern keeps it,
+/// and with it the ordering that leaves its factors sparse.
+std::vector<int> match_rows(const std::vector<int>& column_starts, const std::vector<int>& rows) {
+  const int n = static_cast<int>(column_starts.size()) - 1;
+  constexpr int none = -1;
+  std::vector<int> row_of(n, none);
+  std::vector<int> column_of(n, none);
+  for (int j = 0; j < n; ++j) {
+    if (std::binary_search(rows.begin() + column_starts[j], rows.begin() + column_starts[j + 1], j)) {
+      row_of[j] = column_of[j] = j;
+    }
+  }
+  std::vector<int> found_from(n, none);  // column from which the search came to a row
+  std::vector<int> searched;
+  std::vector<int> way;
+  const auto find_free_row = [&](int start) {
+    way.assign(1, start);
+    for (std::size_t i = 0; i < way.size(); ++i) {
+      for (int k = column_starts[way[i]]; k < column_starts[way[i] + 1]; ++k) {
+        const int row = rows[k];
+        if (found_from[row] != none) continue;
+        found_from[row] = way[i];
+        searched.push_back(row);
+        if (column_of[row] == none) return row;
+        way.push_back(column_of[row]);
+      }
+    }
+    return none;
+  };
+  for (int j = 0; j < n; ++j) {
+    if (row_of[j] != none) continue;
+    int row = find_free_row(j);
+    if (row == none) return {};
+    while (row != none) {
+      const int column = found_from[row];
+      const int next = column == j ? none : row_of[column];
+      row_of[column] = row;
+      column_of[row] = column;
+      row = next;
+    }
+    for (const int seen : searched) found_from[seen] = none;
+    searched.clear();
+  }
+  return row_of;
+}
+
 }  // namespace
 
 template <typename Scalar>
@@ -54,10 +101,14 @@ struct SparseLu<Scalar>::Factors {
   std::vector<Scalar> values;     // of the scaled matrix
   std::vector<double> row_scale;  // brings the largest entry of each row to 1 when pivots are chosen
   bool has_old_pivots = false;    // and no solution has shown yet that they suit the values
+  // KLU sees the rows in an order that fills the diagonal: the old row of each new one, and the new places of `rows`.
+  std::vector<int> order;
+  std::vector<int> ordered_rows;
 
   Factors() {
     klu_defaults(&common);
     common.scale = -1;  // KLU's own scaling checks the whole matrix again each time
+    common.btf = 0;     // and its own search for a diagonal mixes the rows, which fills the factors
   }
   Factors(const Factors&) = delete;
   Factors& operator=(const Factors&) = delete;
@@ -81,7 +132,13 @@ struct SparseLu<Scalar>::Factors {
     column_starts.assign(A.col_ptrs, A.col_ptrs + A.n_cols + 1);
     rows.assign(A.row_indices, A.row_indices + A.n_nonzero);
     row_scale.assign(A.n_rows, 1.0);
-    if (size() > 0) symbolic = klu_analyze(size(), column_starts.data(), rows.data(), &common);
+    order = match_rows(column_starts, rows);
+    if (order.empty()) return;
+    std::vector<int> new_row(order.size());
+    for (int j = 0; j < size(); ++j) new_row[order[j]] = j;
+    ordered_rows.resize(rows.size());
+    for (std::size_t k = 0; k < rows.size(); ++k) ordered_rows[k] = new_row[rows[k]];
+    symbolic = klu_analyze(size(), column_starts.data(), ordered_rows.data(), &common);
   }
 
   void take_values(const arma::SpMat<Scalar>& A) {
@@ -105,8 +162,9 @@ struct SparseLu<Scalar>::Factors {
     has_old_pivots = false;
     Klu<Scalar>::free_numeric(&numeric, &common);
     if (size() == 0) return true;
+    if (!symbolic) return false;
     scale_rows();
-    numeric = Klu<Scalar>::factor(column_starts.data(), rows.data(), numbers(), symbolic, &common);
+    numeric = Klu<Scalar>::factor(column_starts.data(), ordered_rows.data(), numbers(), symbolic, &common);
     if (common.status == KLU_OUT_OF_MEMORY) throw std::bad_alloc();
     if (numeric && is_regular()) return true;
     Klu<Scalar>::free_numeric(&numeric, &common);
@@ -115,14 +173,19 @@ struct SparseLu<Scalar>::Factors {
 
   /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
-    has_old_pivots = numeric &&
-                     Klu<Scalar>::refactor(column_starts.data(), rows.data(), numbers(), symbolic, numeric, &common) &&
-                     is_regular();
+    has_old_pivots =
+        numeric &&
+        Klu<Scalar>::refactor(column_starts.data(), ordered_rows.data(), numbers(), symbolic, numeric, &common) &&
+        is_regular();
     return has_old_pivots;
   }
 
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B) {
-    for (arma::uword column = 0; column < B.n_cols; ++column) scale(B.colptr(column));
+    std::vector<Scalar> ordered(order.size());
+    for (arma::uword k = 0; k < B.n_cols; ++k) {
+      for (std::size_t j = 0; j < order.size(); ++j) ordered[j] = row_scale[order[j]] * B(order[j], k);
+      std::ranges::copy(ordered, B.colptr(k));
+    }
     Klu<Scalar>::solve(symbolic, numeric, size(), static_cast<int>(B.n_cols), reinterpret_cast<double*>(B.memptr()),
                        &common);
     return B;
