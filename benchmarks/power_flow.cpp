@@ -3,11 +3,9 @@
 //
 //     benchmark_power_flow CASE.m
 
-#include <algorithm>
-#include <chrono>
-#include <format>
 #include <iostream>
 
+#include "common.hpp"
 #include "engine/compiler/compile.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/io/read_file.hpp"
@@ -20,20 +18,6 @@
 namespace {
 
 using namespace zelk;
-
-/// Milliseconds of the middle one of many runs.
-template <typename F>
-double middle_time(F&& f) {
-  std::vector<double> times;
-  const auto begin = std::chrono::steady_clock::now();
-  while (times.size() < 5 || std::chrono::steady_clock::now() - begin < std::chrono::seconds(1)) {
-    const auto start = std::chrono::steady_clock::now();
-    f();
-    times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-  }
-  std::ranges::sort(times);
-  return times[times.size() / 2];
-}
 
 constexpr std::size_t steps = 21;
 
@@ -61,6 +45,7 @@ MultiCircuit series_of(const MultiCircuit& grid) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  using namespace zelk;
   if (argc != 2) {
     std::cerr << "usage: benchmark_power_flow CASE.m\n";
     return 2;
@@ -75,7 +60,7 @@ int main(int argc, char** argv) {
 
   const PowerFlowOptions options;
   const NumericalCircuit nc = compile(*grid, logger);
-  const AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  AdmittanceMatrices admittances = nc.get_admittance_matrices();
   const IslandProblem problem{nc,
                               admittances,
                               nc.get_simulation_indices(),

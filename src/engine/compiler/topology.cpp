@@ -24,6 +24,15 @@ class Links {
     }
   }
 
+  /// The negative poles of converters belong to the grid of their other buses.
+  void add_negative_poles(const VscData& converters, const Flags& joining) {
+    for (std::size_t k = 0; k < converters.nelm; ++k) {
+      if (!joining[k] || converters.F_dcn[k] < 0) continue;
+      F_.push_back(converters.F[k]);
+      T_.push_back(converters.F_dcn[k]);
+    }
+  }
+
   arma::SpMat<std::int32_t> adjacency(std::uint64_t nbus) const {
     const Flags one(F_.size(), arma::fill::ones);
     return build_bus_matrix<std::int32_t>(nbus, {.F = F_, .T = T_}, one, one, one, one);
@@ -85,7 +94,9 @@ arma::SpMat<std::int32_t> NumericalCircuit::get_adjacency(bool consider_hvdc_as_
   check();
   Links links;
   links.add(passive_branch_data, get_conducting_branches());
-  links.add(vsc_data, get_joining_elements(vsc_data));
+  const Flags converting = get_joining_elements(vsc_data);
+  links.add(vsc_data, converting);
+  links.add_negative_poles(vsc_data, converting);
   if (consider_hvdc_as_island_links) links.add(hvdc_data, get_joining_elements(hvdc_data));
   return links.adjacency(bus_data.nbus);
 }

@@ -85,10 +85,10 @@ TEST_CASE("the AC/DC Jacobian is the derivative of the residual, for controls an
                         nc.get_power_injections_pu(),
                         nc.get_current_injections_pu(),
                         nc.get_admittance_injections_pu()};
-  auto devices = find_ac_dc_devices(nc, nc.bus_data.original_idx, V0, options, logger);
+  auto devices = find_ac_dc_devices(nc, nc.bus_data.original_idx, admittances, V0, options, logger);
   REQUIRE(devices);
   problem.devices = *devices;
-  PfAcDcWithNegativePoles formulation(problem, admittances, V0);
+  PfAcDcWithNegativePoles formulation(problem, V0);
 
   std::size_t most_limits = 0;
   for (const DeviceControl& control : devices->controls) most_limits = std::max(most_limits, control.limits.size());

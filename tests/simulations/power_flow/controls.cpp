@@ -99,7 +99,7 @@ TEST_CASE("a bus that keeps switching is left at its limit, and the log says so"
   add_generator(grid, {.bus = grid.buses[1], .Qmin = -20.0, .Qmax = 20.0});
   Logger logger;
   const NumericalCircuit nc = compile(grid, logger);
-  const AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  AdmittanceMatrices admittances = nc.get_admittance_matrices();
   IslandProblem problem{nc,
                         admittances,
                         nc.get_simulation_indices(),

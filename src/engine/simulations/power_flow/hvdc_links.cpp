@@ -19,7 +19,8 @@ Bits find_fed_buses(const NumericalCircuit& circuit) {
 
 }  // namespace
 
-HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, Logger& logger) : has_stations(circuit.hvdc_data.nelm) {
+HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger& logger)
+    : has_stations(circuit.hvdc_data.nelm), joining(circuit.hvdc_data.nelm) {
   const arma::uword nbus = circuit.bus_data.nbus;
   HvdcData lines = circuit.hvdc_data;
   lines.active = circuit.get_joining_elements(lines);
@@ -30,6 +31,11 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, Logger& logger) : has_stat
       lines.active[k] = 0;
       logger.add_warning("An HVDC line carries no power: an end of it has no source", lines.names[k]);
     }
+  }
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    if (!follow_angles || !follows_angles(lines, k)) continue;
+    joining[k] = 1;
+    lines.active[k] = 0;
   }
   injections = compute_hvdc_injections(lines, arma::zeros(nbus), circuit.Sbase);
   ends = {injections.Pbus, arma::zeros(nbus), arma::zeros(nbus)};
@@ -47,8 +53,8 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, Logger& logger) : has_stat
 
 void HvdcLinks::write_to(NumericPowerFlowResults& results, const NumericalCircuit& circuit) const {
   constexpr double no_rating = 1e-9;
-  results.Sf_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pf * circuit.Sbase);
-  results.St_hvdc = arma::conv_to<arma::cx_vec>::from(-injections.Pt * circuit.Sbase);
+  results.Sf_hvdc += arma::conv_to<arma::cx_vec>::from(-injections.Pf * circuit.Sbase);
+  results.St_hvdc += arma::conv_to<arma::cx_vec>::from(-injections.Pt * circuit.Sbase);
   results.loading_hvdc = arma::real(results.Sf_hvdc) / (circuit.hvdc_data.rates + no_rating);
 }
 

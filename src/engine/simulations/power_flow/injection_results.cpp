@@ -97,7 +97,8 @@ arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFl
   add_at(S, circuit.passive_branch_data.T, results.St);
   add_at(S, circuit.hvdc_data.F, results.Sf_hvdc);
   add_at(S, circuit.hvdc_data.T, results.St_hvdc);
-  add_at(S, circuit.vsc_data.F, results.Pf_vsc);
+  add_at(S, circuit.vsc_data.F, results.Pfp_vsc);
+  add_at(S, circuit.vsc_data.F_dcn, results.Pfn_vsc);
   add_at(S, circuit.vsc_data.T, results.St_vsc);
   const LoadData& loads = circuit.load_data;
   return S + loads.get_injections_per_bus() + Vm % arma::conj(loads.get_current_injections_per_bus()) +

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/controls/outer_controls.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
@@ -32,13 +33,14 @@ std::optional<arma::cx_vec> IslandPowerFlow::linear_start() const {
 // A solver that gives up by an exception has found nothing; the others still get their turn.
 NumericPowerFlowResults IslandPowerFlow::solve(SolverType method, const arma::cx_vec& V) {
   try {
+    if (!problem_.devices.is_empty()) return solve_with_devices(method, V);
     switch (method) {
       case SolverType::NR:
       case SolverType::LM:
       case SolverType::PowellDogLeg:
       case SolverType::GAUSS:
       case SolverType::FASTDECOUPLED:
-        return iterate(method, with_set_points(V));
+        return iterate(method, with_set_points(V), problem_, logger_);
       case SolverType::DC:
         return solve_dc();
       case SolverType::LACPF:
@@ -50,6 +52,40 @@ NumericPowerFlowResults IslandPowerFlow::solve(SolverType method, const arma::cx
     logger_.add_error(failure.what(), solver_type_to_text(method));
   }
   return unsolved();
+}
+
+namespace {
+
+/// Leaves the devices where they stand, as far as the grid can do without their controls. False when it cannot.
+bool rest(AcDcDevices& devices) {
+  bool has_changed = false;
+  for (DeviceControl& control : devices.controls) {
+    if (!control.can_rest) continue;
+    control.state = DeviceControl::resting;
+    has_changed = true;
+  }
+  return has_changed;
+}
+
+}  // namespace
+
+// Where the set points of all devices together lead nowhere, the devices start from where they stand, and the controls
+// let them go as far as they can.
+NumericPowerFlowResults IslandPowerFlow::solve_with_devices(SolverType method, const arma::cx_vec& V) {
+  if (method != SolverType::NR && method != SolverType::LM && method != SolverType::PowellDogLeg) {
+    logger_.add_error("Solver not supported in power flow mode", solver_type_to_text(method));
+    return unsolved();
+  }
+  const auto attempt = [&](IslandProblem problem) {
+    Logger log;
+    NumericPowerFlowResults results = iterate(method, with_set_points(V), std::move(problem), log);
+    return std::pair(std::move(results), std::move(log));
+  };
+  auto [results, log] = attempt(problem_);
+  IslandProblem resting = problem_;
+  if (!results.converged && rest(resting.devices)) std::tie(results, log) = attempt(std::move(resting));
+  logger_.merge(log);
+  return std::move(results);
 }
 
 NumericPowerFlowResults IslandPowerFlow::unsolved() const {
@@ -72,11 +108,17 @@ namespace {
 /// Runs one of the iterative solvers on a problem that changes between its runs.
 class IterativeSolver {
  public:
-  IterativeSolver(SolverType method, const IslandProblem& problem, const PowerFlowOptions& options, Logger& logger)
+  IterativeSolver(SolverType method, IslandProblem& problem, const arma::cx_vec& V, const PowerFlowOptions& options,
+                  Logger& logger)
       : method_(method),
         problem_(problem),
         settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose},
-        logger_(logger) {}
+        logger_(logger) {
+    if (!problem.devices.is_empty()) ac_dc_formulation_.emplace(problem, V);
+  }
+
+  /// That of a problem with devices.
+  PfAcDcWithNegativePoles* ac_dc_formulation() { return ac_dc_formulation_ ? &*ac_dc_formulation_ : nullptr; }
 
   /// Starts from V and leaves the last point there.
   SolverOutcome run(arma::cx_vec& V, double tolerance) {
@@ -93,42 +135,54 @@ class IterativeSolver {
     Logger silent;
     arma::cx_vec refined = V;
     const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 1}, silent).error;
-    if (!(error < outcome.error)) return;
-    V = std::move(refined);
-    outcome.error = error;
+    if (error < outcome.error) {
+      V = std::move(refined);
+      outcome.error = error;
+    } else if (ac_dc_formulation_) {
+      run(SolverType::NR, V, {.max_iter = 0}, silent);  // back to where it was
+    }
   }
 
  private:
   SolverOutcome run(SolverType method, arma::cx_vec& V, const SolverSettings& settings, Logger& logger) {
-    if (formulation_) {
-      formulation_->restart(V);
-    } else {
-      formulation_.emplace(problem_, V);
-    }
     const auto solver = method == SolverType::LM             ? levenberg_marquardt
                         : method == SolverType::PowellDogLeg ? powell_dog_leg
                                                              : newton_raphson;
-    const SolverOutcome outcome = solver(*formulation_, settings, logger);
-    V = formulation_->V();
-    return outcome;
+    const auto solve = [&](auto& formulation) {
+      formulation.restart(V);
+      const SolverOutcome outcome = solver(formulation, settings, logger);
+      V = formulation.V();
+      return outcome;
+    };
+    if (ac_dc_formulation_) {
+      const SolverOutcome outcome = solve(*ac_dc_formulation_);
+      if (outcome.converged) ac_dc_formulation_->store();  // a lost state may hold numbers that drown all others
+      return outcome;
+    }
+    if (!formulation_) formulation_.emplace(problem_, V);
+    return solve(*formulation_);
   }
 
   SolverType method_;
-  const IslandProblem& problem_;
+  IslandProblem& problem_;
   SolverSettings settings_;
   Logger& logger_;
   std::optional<PfBasicFormulation> formulation_;
+  std::optional<PfAcDcWithNegativePoles> ac_dc_formulation_;
 };
 
 }  // namespace
 
-NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec V) {
-  IslandProblem problem = problem_;
-  OuterControls controls(problem, V, links_, options_);
-  IterativeSolver solver(method, problem, options_, logger_);
+NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec V, IslandProblem problem,
+                                                 Logger& logger) const {
+  Logger log;  // of the solver, whose trouble does not count once it is over
+  IterativeSolver solver(method, problem, V, options_, log);
+  PfAcDcWithNegativePoles* devices = solver.ac_dc_formulation();
+  OuterControls controls(problem, V, links_, options_, devices);
   SolverOutcome outcome =
-      solve_with_controls(problem, V, controls, options_, logger_,
+      solve_with_controls(problem, V, controls, options_, logger,
                           [&](arma::cx_vec& state, double tolerance) { return solver.run(state, tolerance); });
+  if (!outcome.converged) logger.merge(log);
   solver.refine(V, outcome);
 
   NumericPowerFlowResults results = empty_results(problem.circuit);
@@ -137,6 +191,13 @@ NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec
     results.tap_angle = problem.circuit.active_branch_data.tap_angle;
   }
   finish_power_flow_results(results, problem.circuit, problem.admittances, V);
+  if (devices) {
+    devices->store();
+    results.tap_module = devices->tap_module();
+    results.tap_angle = devices->tap_angle();
+    finish_device_results(results, problem);
+    if (outcome.converged) controls.report(problem, logger);
+  }
   results.norm_f = outcome.error;
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
   results.converged = outcome.converged;
@@ -148,12 +209,11 @@ NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec
 
 /// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
 template <typename Run>
-double IslandPowerFlow::share_slack(IslandProblem& problem, Run&& run) const {
+arma::vec IslandPowerFlow::share_slack(IslandProblem& problem, Run&& run) const {
   constexpr int most_rounds = 20;
   std::optional<SolvedState> state = run();
-  if (!options_.distributed_slack) return 0.0;
+  if (!options_.distributed_slack) return {};
   SharedSlack slack(problem, links_.P);
-  if (slack.is_empty()) return 0.0;
   for (int round = 0; state && slack.act(problem, *state) && round < most_rounds; ++round) state = run();
   return slack.per_installed_power();
 }

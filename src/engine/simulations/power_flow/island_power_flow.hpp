@@ -25,7 +25,8 @@ class IslandPowerFlow {
 
  private:
   NumericPowerFlowResults solve(SolverType method, const arma::cx_vec& V);
-  NumericPowerFlowResults iterate(SolverType method, arma::cx_vec V);
+  NumericPowerFlowResults solve_with_devices(SolverType method, const arma::cx_vec& V);
+  NumericPowerFlowResults iterate(SolverType method, arma::cx_vec V, IslandProblem problem, Logger& logger) const;
   NumericPowerFlowResults solve_dc() const;
   NumericPowerFlowResults solve_linear_ac() const;
   NumericPowerFlowResults finish_linear(NumericPowerFlowResults results, const IslandProblem& problem,
@@ -33,7 +34,7 @@ class IslandPowerFlow {
   NumericPowerFlowResults unsolved() const;
   arma::cx_vec with_set_points(arma::cx_vec V) const;
   template <typename Run>
-  double share_slack(IslandProblem& problem, Run&& run) const;
+  arma::vec share_slack(IslandProblem& problem, Run&& run) const;
 
   const IslandProblem& problem_;
   const LinkEnds& links_;

@@ -15,11 +15,13 @@ constexpr double not_solved = 1e20;
 
 bool is_linear(SolverType method) { return method == SolverType::DC || method == SolverType::LACPF; }
 
-std::vector<SolverType> attempts_in_order(const PowerFlowOptions& options) {
+std::vector<SolverType> attempts_in_order(const PowerFlowOptions& options, bool has_devices) {
+  using enum SolverType;
   std::vector<SolverType> attempts{options.solver_type};
   if (!options.retry_with_other_methods) return attempts;
-  for (const SolverType method : {SolverType::NR, SolverType::PowellDogLeg, SolverType::HELM, SolverType::IWAMOTO,
-                                  SolverType::LM, SolverType::LACPF, SolverType::FASTDECOUPLED, SolverType::GAUSS}) {
+  const auto all = {NR, PowellDogLeg, HELM, IWAMOTO, LM, LACPF, FASTDECOUPLED, GAUSS};
+  const auto of_formulations = {NR, PowellDogLeg, LM};
+  for (const SolverType method : has_devices ? of_formulations : all) {
     if (method != options.solver_type) attempts.push_back(method);
   }
   return attempts;
@@ -81,7 +83,8 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
   const double tolerance = sensible_tolerance(options.tolerance);
-  logger.add_info("Using limited features power flow");
+  const bool has_devices = !problem.devices.is_empty();
+  logger.add_info(has_devices ? "Using complete features power flow" : "Using limited features power flow");
 
   NumericPowerFlowResults best = empty_results(problem.circuit);
   best.V = V0;
@@ -113,12 +116,13 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
     }
   };
 
-  for (const SolverType method : attempts_in_order(options)) {
+  for (const SolverType method : attempts_in_order(options, has_devices)) {
     if (quality_of(best) == Quality::Ordinary) break;
     attempt(method, best.converged ? V0 : best.V);
     if (method != SolverType::NR || !options.retry_with_other_methods) continue;
     // Newton's method finds what is near. Before others are asked, it starts from better angles.
     if (quality_of(best) == Quality::Ordinary) break;
+    if (has_devices) continue;
     if (const auto V = island.linear_start()) attempt(SolverType::NR, *V);
     if (best.converged) break;
   }

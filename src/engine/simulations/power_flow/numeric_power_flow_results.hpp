@@ -59,8 +59,8 @@ class NumericPowerFlowResults {
   arma::vec shunt_q;
 
   // What the controls of an island leave for the outputs of its devices.
-  arma::cx_vec switched_shunts;            // admittance that steps have added to each shunt, per unit
-  double slack_per_installed_power = 0.0;  // MW that machines deliver beside their set points, per MW installed
+  arma::cx_vec switched_shunts;         // admittance that steps have added to each shunt, per unit
+  arma::vec slack_per_installed_power;  // at each bus: MW that machines deliver beside set points, per MW installed
 
   double norm_f = 0.0;        // largest mismatch, per unit
   arma::uword worst_bus = 0;  // where it stands

@@ -4,6 +4,7 @@
 
 #include "engine/core/logger.hpp"
 #include "engine/core/parallel.hpp"
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/hvdc_links.hpp"
@@ -18,6 +19,23 @@ namespace zelk {
 namespace {
 
 bool has_active_converter(const NumericalCircuit& nc) { return arma::any(nc.vsc_data.active); }
+
+/// The solvers of a formulation move taps and converters. Those of an island's matrices leave them where they are; only
+/// where others may follow them do these solve the grid as it is.
+bool moves_devices(const PowerFlowOptions& options) {
+  switch (options.solver_type) {
+    case SolverType::NR:
+    case SolverType::LM:
+    case SolverType::PowellDogLeg:
+      return true;
+    case SolverType::DC:
+    case SolverType::HELM:
+    case SolverType::LACPF:
+      return false;
+    default:
+      return options.retry_with_other_methods;
+  }
+}
 
 arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<arma::cx_vec>& V_guess) {
   if (V_guess) {
@@ -66,13 +84,49 @@ struct SolvedIsland {
   std::vector<BusMode> types;  // with the slack bus chosen for want of a marked one
 };
 
+SolvedIsland unsolved_island(const NumericalCircuit& island, const arma::cx_vec& V0) {
+  constexpr double not_solved = 1e20;
+  NumericPowerFlowResults results = empty_results(island);
+  results.V = V0;
+  results.norm_f = not_solved;
+  results.reports.push_back({{{SolverType::NoSolver, false, 0, not_solved, 0.0}}});
+  return {std::move(results), island.bus_data.bus_types};
+}
+
+/// An island whose converters, taps or lines are solved with it. `grid_positions` tells where its buses stand in the
+/// grid.
+SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
+                                       const PowerFlowOptions& options, arma::cx_vec V0, arma::cx_vec S,
+                                       const LinkEnds& links, Logger& logger) {
+  AdmittanceMatrices admittances = island.get_admittance_matrices();
+  const auto types = types_with_references(island, admittances.Ybus, arma::real(S), V0, logger);
+  if (!types) return unsolved_island(island, V0);
+  SimulationIndices buses(*types);
+  settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
+  auto devices = find_ac_dc_devices(island, grid_positions, admittances, V0, options, logger);
+  if (!devices) return unsolved_island(island, V0);
+  S += arma::conv_to<arma::cx_vec>::from(links.P);
+  IslandProblem problem{island,
+                        admittances,
+                        std::move(buses),
+                        std::move(S),
+                        island.get_current_injections_pu(),
+                        island.get_admittance_injections_pu(),
+                        std::move(*devices)};
+  const arma::uvec dc_buses = arma::find(island.bus_data.is_dc);
+  for (arma::cx_vec* injections : {&problem.S, &problem.I, &problem.Y}) {
+    injections->elem(dc_buses) = arma::conv_to<arma::cx_vec>::from(arma::real(injections->elem(dc_buses)));
+  }
+  return {limited_features_power_flow(problem, links, options, V0, logger), problem.indices.types};
+}
+
 SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
                           arma::cx_vec S, const LinkEnds& links, Logger& logger) {
   SimulationIndices buses = island.get_simulation_indices(arma::real(S));
   if (buses.vd.is_empty()) {
     logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
   }
-  const AdmittanceMatrices admittances = island.get_admittance_matrices();
+  AdmittanceMatrices admittances = island.get_admittance_matrices();
   settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
   S += arma::conv_to<arma::cx_vec>::from(links.P);
   const IslandProblem problem{island,
@@ -102,21 +156,35 @@ struct SolvedCircuit {
     if (!part.results.switched_shunts.is_empty()) {
       controls.shunt_Y.elem(island.shunt_data.original_idx) += part.results.switched_shunts * island.Sbase;
     }
-    controls.slack_per_installed_power.elem(buses).fill(part.results.slack_per_installed_power);
+    if (!part.results.slack_per_installed_power.is_empty()) {
+      controls.slack_per_installed_power.elem(buses) = part.results.slack_per_installed_power;
+    }
     for (std::size_t i = 0; i < buses.n_elem; ++i) controls.types[buses[i]] = part.types[i];
   }
 };
 
 SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
-  const HvdcLinks links(nc, logger);
+  const bool moves = moves_devices(options);
+  const HvdcLinks links(nc, moves, logger);
+  std::optional<NumericalCircuit> joined;  // with the lines alone that join islands
+  if (arma::any(links.joining)) {
+    joined = nc;
+    joined->hvdc_data.active = links.joining;
+  }
+  const NumericalCircuit& circuit = joined ? *joined : nc;
   SolvedCircuit solved(nc);
   solved.controls.has_stations = links.has_stations;
   bool is_live = false;
-  for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {
+  for (const NumericalCircuit& island :
+       circuit.islands(logger, options.ignore_single_node_islands, joined.has_value())) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
-    const SolvedIsland part = solve_island(island, options, V0.elem(buses), std::move(S), links.at(buses), logger);
+    const LinkEnds ends = links.at(buses);
+    const SolvedIsland part = moves && needs_device_equations(island, options)
+                                  ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options,
+                                                              V0.elem(buses), std::move(S), ends, logger)
+                                  : solve_island(island, options, V0.elem(buses), std::move(S), ends, logger);
     solved.take(island, part);
     is_live = is_live || std::ranges::contains(part.types, BusMode::Slack);
   }
@@ -137,14 +205,14 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   const LuMemory::Use use(memory);
   Logger logger;
   const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
-  if (nc.active_branch_data.any_pf_control) {
+  if (nc.active_branch_data.any_pf_control && !moves_devices(options)) {
     logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
   }
 
   arma::cx_vec V0 = starting_voltage(nc, V_guess);
   const bool is_direct = options.solver_type == SolverType::DC || options.solver_type == SolverType::HELM ||
                          options.solver_type == SolverType::LACPF;
-  if (options.initialize_angles && !is_direct) {
+  if (options.initialize_angles && !is_direct && !has_active_converter(nc)) {
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
     Logger said_again;
@@ -153,7 +221,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
 
   auto [results, controls] = solve_islands(nc, options, V0, S, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
-  if (has_active_converter(nc)) {
+  if (has_active_converter(nc) && !moves_devices(options)) {
     mark_unsolved(results);
     logger.add_error("Not solved: the power flow leaves out what converters transfer");
   }

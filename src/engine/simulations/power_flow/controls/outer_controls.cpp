@@ -7,15 +7,17 @@
 namespace zelk {
 
 OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_points, const LinkEnds& links,
-                             const PowerFlowOptions& options)
+                             const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation)
     : limits_(problem, arma::abs(set_points), links, options.control_q),
       droop_(problem, set_points),
       stepped_shunts_(problem.circuit) {
   if (options.distributed_slack) slack_.emplace(problem, links.P);
+  if (formulation) device_limits_.emplace(*formulation, problem);
 }
 
 bool OuterControls::are_active() const {
-  return !limits_.is_empty() || !droop_.is_empty() || !stepped_shunts_.is_empty() || (slack_ && !slack_->is_empty());
+  return !limits_.is_empty() || !droop_.is_empty() || !stepped_shunts_.is_empty() || (slack_ && !slack_->is_empty()) ||
+         device_limits_;
 }
 
 bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
@@ -24,8 +26,13 @@ bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, L
   // Each looks at the same state. Shunts wait until the machines have done what they can.
   const bool machines_move = limits_.act(problem, state, V, logger);
   const bool droop_moves = droop_.act(problem, state, logger);
-  const bool slack_moves = slack_ && !slack_->is_empty() && slack_->act(problem, state);
-  return machines_move || droop_moves || slack_moves || stepped_shunts_.act(problem, state, logger);
+  const bool devices_move = device_limits_ && device_limits_->act(problem, state, logger);
+  const bool slack_moves = slack_ && slack_->act(problem, state);
+  return machines_move || droop_moves || devices_move || slack_moves || stepped_shunts_.act(problem, state, logger);
+}
+
+void OuterControls::report(const IslandProblem& problem, Logger& logger) const {
+  if (device_limits_) device_limits_->report(problem, logger);
 }
 
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
@@ -38,9 +45,14 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
   for (int round = 0; round < most_rounds; ++round) {
+    arma::cx_vec start = V;
     SolverOutcome outcome = solve(V, tolerance);
     iterations += outcome.iterations;
     outcome.iterations = iterations;
+    if (!outcome.converged && controls.retreat(problem)) {
+      V = std::move(start);
+      continue;
+    }
     if (!outcome.converged) return outcome;
     if (controls.act(problem, V, std::max(outcome.error, final_tolerance), logger)) {
       // However little has changed, the solver has to follow before the controls look again.

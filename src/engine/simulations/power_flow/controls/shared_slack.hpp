@@ -4,10 +4,10 @@
 
 namespace zelk {
 
-/// Shares what the slack buses deliver among the machines of the island by their installed power.
+/// Shares what the slack buses of each AC area deliver among its machines by their installed power.
 ///
-/// With the part s_i of the installed power that stands at bus i, every bus delivers s_i P beside what is specified,
-/// and the slack buses, whose power is free, are to end at their own part of P:
+/// With the part s_i of the area's installed power that stands at bus i, every bus delivers s_i P beside what is
+/// specified, and the slack buses, whose power is free, are to end at their own part of P:
 ///
 ///     P = Re(Scalc at the slack buses) + P sum(s_i at the others)
 class SharedSlack {
@@ -15,22 +15,30 @@ class SharedSlack {
   /// `P_links` is what HVDC lines feed into each bus, per unit: the slack delivers what they take from it.
   SharedSlack(const IslandProblem& problem, arma::vec P_links);
 
-  bool is_empty() const { return parts_.is_empty(); }
+  bool is_empty() const { return areas_.empty(); }
 
   /// Takes the power over that the others still have to deliver. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state);
 
-  /// What each MW of installed power delivers beside its set point, in MW.
-  double per_installed_power() const { return is_empty() ? 0.0 : P_ * Sbase_ / installed_; }
+  /// What each MW of installed power at each bus delivers beside its set point, in MW.
+  arma::vec per_installed_power() const;
 
  private:
+  struct Area {
+    arma::uvec buses;
+    arma::uvec slack_buses;
+    arma::vec parts;   // of its buses
+    double installed;  // MW
+    double P = 0.0;
+    double last_P = 0.0;
+    double last_missing = 0.0;
+
+    bool act(IslandProblem& problem, const SolvedState& state, double delivered);
+  };
+
   arma::vec P_links_;
-  arma::vec parts_;
   double Sbase_;
-  double installed_ = 0.0;  // MW
-  double P_ = 0.0;
-  double last_P_ = 0.0;
-  double last_missing_ = 0.0;
+  std::vector<Area> areas_;
 };
 
 }  // namespace zelk

@@ -89,6 +89,15 @@ class DeviceFinder {
     return {{{Measure::Variable, variable, -1.0}}, -value};
   }
 
+  /// variable = value + sum(factor · term), divided by the steepest factor: a steep droop holds the terms.
+  static Equation follow(std::size_t variable, std::vector<Term> terms, double value) {
+    double scale = 1.0;
+    for (const Term& term : terms) scale = std::max(scale, std::abs(term.factor));
+    for (Term& term : terms) term.factor /= -scale;
+    terms.push_back({Measure::Variable, variable, 1.0 / scale});
+    return {std::move(terms), value / scale};
+  }
+
   // Converters
 
   void add_converter(std::size_t k) {
@@ -133,9 +142,9 @@ class DeviceFinder {
     const double value = wish.val / Sbase;
     switch (wish.type) {
       case ConverterControlType::Vm_dc:
-        return hold_voltage(bus(c.F), wish.val, c.P_dc);
+        return hold_voltage(bus(c.F), wish.val, c.P_dc, false);
       case ConverterControlType::Vm_ac:
-        return hold_voltage(bus(c.T), wish.val, c.Q_ac);
+        return hold_voltage(bus(c.T), wish.val, c.Q_ac, true);
       case ConverterControlType::Va_ac:
         return {hold(Measure::Va, bus(c.T), wish.val / degrees), hold(c.P_ac, 0.0)};
       case ConverterControlType::P_dc:
@@ -166,12 +175,13 @@ class DeviceFinder {
   }
 
   /// Of several devices at one voltage the first holds it, and the others do as much as it does.
-  DeviceControl hold_voltage(arma::uword bus, double set_point, std::size_t power) {
+  DeviceControl hold_voltage(arma::uword bus, double set_point, std::size_t power, bool holds_ac) {
     const double Vm = is_voltage(set_point) ? set_point : std::abs(V0_(bus));
     const auto [holder, is_first] = power_at_voltage_.try_emplace(bus, power);
-    return {hold(Measure::Vm, bus, Vm),
-            is_first ? hold(power, 0.0)
-                     : Equation{{{Measure::Variable, power}, {Measure::Variable, holder->second, -1.0}}}};
+    return {
+        hold(Measure::Vm, bus, Vm),
+        is_first ? hold(power, 0.0) : Equation{{{Measure::Variable, power}, {Measure::Variable, holder->second, -1.0}}},
+        holds_ac};
   }
 
   // power = val + slope (Vm - droop_val) while the voltage is inside the band of the droop and the power in its range
@@ -183,7 +193,9 @@ class DeviceFinder {
     const double most = std::max(least, wish.val_max / Sbase);
     const auto power_at = [&](double Vm) { return std::clamp(at_zero + slope * Vm, least, most); };
     u_[power] = power_at(std::abs(V0_(bus)));
-    return {.wanted = {{{Measure::Variable, power}, {Measure::Vm, bus, -slope}}, at_zero},
+    return {.wanted = follow(power, {{Measure::Vm, bus, slope}}, at_zero),
+            .otherwise = hold(power, u_[power]),
+            .can_rest = power == c.Q_ac,
             .limits = {hold(power, power_at(wish.droop_val_max)), at_least(power, power_at(wish.droop_val_min))}};
   }
 
@@ -219,7 +231,9 @@ class DeviceFinder {
     const double slope = data.angle_droop[k] * degrees / Sbase;
     const double rating = data.rates[k] / Sbase;
     found_.controls.push_back(
-        {.wanted = {{{Measure::Variable, P}, {Measure::Va, F, -slope}, {Measure::Va, T, slope}}, data.Pset[k] / Sbase},
+        {.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, data.Pset[k] / Sbase),
+         .otherwise = hold(P, data.Pset[k] / Sbase),
+         .can_rest = true,
          .limits = {hold(P, rating), at_least(P, -rating)},
          .device = data.names[k],
          .device_class = "HVDC Line"});
@@ -262,6 +276,7 @@ class DeviceFinder {
     const std::size_t tap = add_variable(present);
     found_.controls.push_back({.wanted = wanted,
                                .otherwise = hold(tap, present),
+                               .can_rest = true,
                                .limits = {hold(tap, std::max(lowest, highest)), at_least(tap, lowest)},
                                .device = island_.passive_branch_data.names[k],
                                .device_class = "Transformer"});
@@ -282,8 +297,15 @@ class DeviceFinder {
 }  // namespace
 
 std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
-                                              const arma::cx_vec& V0, const PowerFlowOptions& options, Logger& logger) {
-  return DeviceFinder(island, grid_positions, V0, options, logger).find();
+                                              const AdmittanceMatrices& admittances, const arma::cx_vec& V0,
+                                              const PowerFlowOptions& options, Logger& logger) {
+  auto devices = DeviceFinder(island, grid_positions, V0, options, logger).find();
+  if (!devices) return devices;
+  devices->Ybus = arma::cx_vec(admittances.Ybus.values, admittances.Ybus.n_nonzero);
+  for (const RegulatingTap& tap : devices->taps) {
+    for (const auto& [place, y] : entries_of_branch(admittances, tap.branch)) devices->Ybus(place) -= y;
+  }
+  return devices;
 }
 
 }  // namespace zelk

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <armadillo>
+#include <array>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,8 @@ struct DeviceControl {
   static constexpr int resting = -2;
 
   Equation wanted;
-  Equation otherwise;  // while another device holds the voltage that this one would hold
+  Equation otherwise;     // while another device holds the voltage that this one would hold, or while it rests
+  bool can_rest = false;  // the grid has a solution without it
   std::vector<Equation> limits;
   std::string device;
   std::string device_class;
@@ -92,6 +94,19 @@ struct AngleLink {
   double loss_t;
 };
 
+/// What a line takes from the bus at each end while it sends P, and how that changes with P.
+struct LinkDraw {
+  double P_f;
+  double P_t;
+  double slope_f;
+  double slope_t;
+};
+inline LinkDraw draw_of(const AngleLink& link, double P) {
+  const double r_f = P > 0.0 ? 0.0 : link.loss_t;  // the end that receives bears the losses
+  const double r_t = P > 0.0 ? link.loss_f : 0.0;
+  return {P + r_f * P * P, -P + r_t * P * P, 1.0 + 2.0 * r_f * P, -1.0 + 2.0 * r_t * P};
+}
+
 struct AcDcDevices {
   std::vector<RegulatingTap> taps;
   std::vector<AcDcConverter> converters;
@@ -99,6 +114,7 @@ struct AcDcDevices {
   std::vector<DeviceControl> controls;
   arma::vec u;            // the variables as the last solution left them
   arma::cx_vec injected;  // what converters and links then feed into each bus: the problem's S contains it
+  arma::cx_vec Ybus;      // values of the problem's matrix without the branches of the taps
 
   bool is_empty() const { return u.is_empty(); }
 };
@@ -107,7 +123,17 @@ struct AcDcDevices {
 /// points. `V0` holds the voltages that are asked for without a value, `grid_positions` tells where in the grid each
 /// bus stands. Nothing when the controls of a converter leave it open what it does; the log then names it.
 std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
-                                              const arma::cx_vec& V0, const PowerFlowOptions& options, Logger& logger);
+                                              const AdmittanceMatrices& admittances, const arma::cx_vec& V0,
+                                              const PowerFlowOptions& options, Logger& logger);
+
+/// Where the two-port of branch k stands in the values of Ybus, and what it adds there.
+inline std::array<std::pair<arma::uword, std::complex<double>>, 4> entries_of_branch(const AdmittanceMatrices& y,
+                                                                                     arma::uword k) {
+  return {{{y.ybus_ff_pos(k), y.yff(k)},
+           {y.ybus_ft_pos(k), y.yft(k)},
+           {y.ybus_tf_pos(k), y.ytf(k)},
+           {y.ybus_tt_pos(k), y.ytt(k)}}};
+}
 
 /// The line's power depends on the voltage angles at its ends.
 inline bool follows_angles(const HvdcData& lines, std::size_t k) {

@@ -41,11 +41,9 @@ void for_each_draw(const AcDcDevices& devices, const arma::vec& u, Visit&& visit
     if (c.has_negative_pole) visit(c.F_dcn, c.P_dcn, Complex(u[c.P_dcn]), Complex(1.0));
   }
   for (const AngleLink& link : devices.links) {
-    const double P = u[link.variable];
-    const double r_f = P > 0.0 ? 0.0 : link.loss_t;  // at the end that receives
-    const double r_t = P > 0.0 ? link.loss_f : 0.0;
-    visit(link.F, link.variable, Complex(P + r_f * P * P), Complex(1.0 + 2.0 * r_f * P));
-    visit(link.T, link.variable, Complex(-P + r_t * P * P), Complex(-1.0 + 2.0 * r_t * P));
+    const LinkDraw draw = draw_of(link, u[link.variable]);
+    visit(link.F, link.variable, Complex(draw.P_f), Complex(draw.slope_f));
+    visit(link.T, link.variable, Complex(draw.P_t), Complex(draw.slope_t));
   }
 }
 
@@ -114,10 +112,9 @@ arma::ivec places(const arma::uvec& selection, std::size_t n, std::size_t first)
 
 }  // namespace
 
-PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, AdmittanceMatrices& admittances,
-                                                 const arma::cx_vec& V0)
+PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0)
     : problem_(problem),
-      admittances_(admittances),
+      admittances_(problem.admittances),
       tap_module_(problem.circuit.active_branch_data.tap_module),
       tap_angle_(problem.circuit.active_branch_data.tap_angle) {
   restart(V0);
@@ -126,9 +123,13 @@ PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, Admitta
 void PfAcDcWithNegativePoles::restart(const arma::cx_vec& V0) {
   at_ = {arma::arg(V0), arma::abs(V0), V0, devices().u};
   apply_taps();
-  choose_unknowns();
+  const std::vector<const Equation*> last_equations = std::move(equations_);
+  const bool has_new_types = types_ != problem_.indices.types;
+  if (has_new_types) choose_unknowns();
   choose_equations();
-  J_.restart(first_control_row_ + equations_.size(), first_variable_ + at_.u.n_elem);
+  if (has_new_types || equations_ != last_equations) {
+    J_.restart(first_control_row_ + equations_.size(), first_variable_ + at_.u.n_elem);
+  }
 }
 
 void PfAcDcWithNegativePoles::store() {
@@ -141,26 +142,43 @@ void PfAcDcWithNegativePoles::store() {
 
 // Unknowns and equations ---------------------------------------------------------------------------------------------
 
+/// Each balance stands in the row of the unknown that moves it most, so that a solver finds its pivots on the diagonal.
 void PfAcDcWithNegativePoles::choose_unknowns() {
-  std::vector<arma::uword> Va, Vm, P, Q;
-  const std::vector<BusMode>& types = problem_.indices.types;
-  for (arma::uword bus = 0; bus < types.size(); ++bus) {
-    if (types[bus] == BusMode::Slack) continue;
-    P.push_back(bus);
-    if (!is_dc(bus)) Va.push_back(bus);
-    if (is_dc(bus) || types[bus] == BusMode::PQ || types[bus] == BusMode::P) Vm.push_back(bus);
-    if (!is_dc(bus) && (types[bus] == BusMode::PQ || types[bus] == BusMode::PQV)) Q.push_back(bus);
+  types_ = problem_.indices.types;
+  std::vector<arma::uword> Va;
+  std::vector<arma::uword> Vm;
+  balances_.clear();
+  const auto for_buses = [&](BusMode type, bool dc, auto&& visit) {
+    for (arma::uword bus = 0; bus < types_.size(); ++bus) {
+      if (types_[bus] == type && is_dc(bus) == dc) visit(bus);
+    }
+  };
+  for (arma::uword bus = 0; bus < types_.size(); ++bus) {
+    if (types_[bus] == BusMode::Slack || is_dc(bus)) continue;
+    Va.push_back(bus);
+    balances_.push_back({bus, false});
   }
+  for_buses(BusMode::PQ, false, [&](arma::uword bus) {
+    Vm.push_back(bus);
+    balances_.push_back({bus, true});
+  });
+  for_buses(BusMode::PQ, true, [&](arma::uword bus) {
+    Vm.push_back(bus);
+    balances_.push_back({bus, false});
+  });
+  for_buses(BusMode::P, false, [&](arma::uword bus) { Vm.push_back(bus); });
+  for_buses(BusMode::PQV, false, [&](arma::uword bus) { balances_.push_back({bus, true}); });
+
   idx_dVa_ = Va;
   idx_dVm_ = Vm;
-  idx_dP_ = P;
-  idx_dQ_ = Q;
-  Va_column_ = places(idx_dVa_, types.size(), 0);
-  Vm_column_ = places(idx_dVm_, types.size(), Va.size());
-  P_row_ = places(idx_dP_, types.size(), 0);
-  Q_row_ = places(idx_dQ_, types.size(), P.size());
+  Va_column_ = places(idx_dVa_, types_.size(), 0);
+  Vm_column_ = places(idx_dVm_, types_.size(), Va.size());
+  P_row_ = Q_row_ = arma::ivec(types_.size(), arma::fill::value(-1));
+  for (std::size_t row = 0; row < balances_.size(); ++row) {
+    (balances_[row].is_reactive ? Q_row_ : P_row_)[balances_[row].bus] = static_cast<arma::sword>(row);
+  }
   first_variable_ = Va.size() + Vm.size();
-  first_control_row_ = P.size() + Q.size();
+  first_control_row_ = balances_.size();
   for (const AcDcConverter& c : devices().converters) first_control_row_ += c.has_negative_pole ? 2 : 1;
 }
 
@@ -216,6 +234,14 @@ void PfAcDcWithNegativePoles::apply_taps() {
     if (tap.angle >= 0) tap_angle_[tap.branch] = at_.u(tap.angle);
   }
   admittances_.modify_taps(branches, tap_module_(branches), tap_angle_(branches));
+  // A solver may try taps near 0. What their huge admittances would leave behind in the sums is put right here.
+  std::complex<double>* Ybus = arma::access::rwp(admittances_.Ybus.values);
+  for (const arma::uword k : branches) {
+    for (const auto& [place, y] : entries_of_branch(admittances_, k)) Ybus[place] = devices().Ybus[place];
+  }
+  for (const arma::uword k : branches) {
+    for (const auto& [place, y] : entries_of_branch(admittances_, k)) Ybus[place] += y;
+  }
 }
 
 // Residual -----------------------------------------------------------------------------------------------------------
@@ -282,8 +308,7 @@ arma::vec PfAcDcWithNegativePoles::compute_fx(const arma::vec& x) const {
   const arma::cx_vec S = balance(s);
   arma::vec f(first_control_row_ + equations_.size());
   std::size_t row = 0;
-  for (const auto bus : idx_dP_) f[row++] = S[bus].real();
-  for (const auto bus : idx_dQ_) f[row++] = S[bus].imag();
+  for (const Balance& at : balances_) f[row++] = at.is_reactive ? S[at.bus].imag() : S[at.bus].real();
   for (const AcDcConverter& c : devices().converters) {
     f[row] = losses(c, s.u[c.P_ac], s.u[c.Q_ac], s.Vm[c.T]).value - s.u[c.P_dc] - s.u[c.P_ac];
     if (c.has_negative_pole) {
@@ -361,7 +386,6 @@ void PfAcDcWithNegativePoles::add_balance_derivatives() {
     }
   }
   for (arma::uword bus = 0; bus < at_.V.n_elem; ++bus) {
-    if (problem_.I[bus] == 0.0 && problem_.Y[bus] == 0.0) continue;
     const Complex slope = std::conj(problem_.I[bus] + 2.0 * problem_.Y[bus] * at_.Vm[bus]);
     J_.add(P_row_[bus], Vm_column_[bus], -slope.real());
     J_.add(Q_row_[bus], Vm_column_[bus], -slope.imag());
@@ -389,7 +413,7 @@ void PfAcDcWithNegativePoles::add_device_derivatives() {
     J_.add(P_row_[bus], column_of_variable(variable), slope.real());
     J_.add(Q_row_[bus], column_of_variable(variable), slope.imag());
   });
-  auto row = static_cast<arma::sword>(idx_dP_.n_elem + idx_dQ_.n_elem);
+  auto row = static_cast<arma::sword>(balances_.size());
   for (const AcDcConverter& c : devices().converters) {
     const arma::vec& u = at_.u;
     const ConverterValue loss = losses(c, u[c.P_ac], u[c.Q_ac], at_.Vm[c.T]);
@@ -455,8 +479,7 @@ std::vector<std::string> PfAcDcWithNegativePoles::x_names() const {
 
 std::vector<std::string> PfAcDcWithNegativePoles::fx_names() const {
   std::vector<std::string> names;
-  add_names(names, "dP_", idx_dP_);
-  add_names(names, "dQ_", idx_dQ_);
+  for (const Balance& at : balances_) names.push_back((at.is_reactive ? "dQ_" : "dP_") + std::to_string(at.bus));
   for (const AcDcConverter& c : devices().converters) {
     names.push_back("dloss_vsc_" + std::to_string(c.element));
     if (c.has_negative_pole) names.push_back("dbalance_vsc_" + std::to_string(c.element));

@@ -11,14 +11,14 @@ namespace zelk {
 /// with its equations.
 class PfAcDcWithNegativePoles : public PfFormulationTemplate {
  public:
-  /// `admittances` are those that the problem names: they follow the taps. Both must outlive the formulation.
-  PfAcDcWithNegativePoles(IslandProblem& problem, AdmittanceMatrices& admittances, const arma::cx_vec& V0);
+  /// The problem, which must outlive the formulation, follows it: its admittances have the taps of the state.
+  PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0);
 
   const arma::cx_vec& V() const { return at_.V; }
   const arma::vec& tap_module() const { return tap_module_; }
   const arma::vec& tap_angle() const { return tap_angle_; }
 
-  /// Takes up what has changed in the problem.
+  /// Takes up what has changed in the problem. The Jacobian's pattern stays as long as the equations do.
   void restart(const arma::cx_vec& V0);
 
   /// Leaves the state of the devices in the problem, for the controls that look at it.
@@ -44,6 +44,12 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
     arma::vec Vm;
     arma::cx_vec V;
     arma::vec u;
+  };
+
+  /// The active or reactive power of a bus that has to balance.
+  struct Balance {
+    arma::uword bus;
+    bool is_reactive;
   };
 
   void choose_unknowns();
@@ -73,14 +79,14 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   arma::vec tap_angle_;
   State at_;
 
-  // Buses whose angles and magnitudes are unknown, and whose powers balance.
+  // Buses whose angles and magnitudes are unknown, and the balances.
   arma::uvec idx_dVa_;
   arma::uvec idx_dVm_;
-  arma::uvec idx_dP_;
-  arma::uvec idx_dQ_;
+  std::vector<Balance> balances_;
   std::size_t first_variable_ = 0;  // column
   std::size_t first_control_row_ = 0;
   std::vector<const Equation*> equations_;  // of each control
+  std::vector<BusMode> types_;
 
   // Where these stand in x and f; -1 where nowhere.
   arma::ivec Va_column_;

@@ -13,7 +13,7 @@ namespace zelk {
 /// Solvers solve exactly this. Controls change the data between two solutions.
 struct IslandProblem {
   const NumericalCircuit& circuit;
-  const AdmittanceMatrices& admittances;
+  AdmittanceMatrices& admittances;  // at the present taps
   SimulationIndices indices;
   arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
   arma::cx_vec I;

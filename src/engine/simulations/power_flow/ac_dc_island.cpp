@@ -1,0 +1,171 @@
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/compiler/bus_types.hpp"
+
+namespace zelk {
+
+bool needs_device_equations(const NumericalCircuit& island, const PowerFlowOptions& options) {
+  if (island.vsc_data.nelm > 0) return true;
+  for (std::size_t k = 0; k < island.hvdc_data.nelm; ++k) {
+    if (follows_angles(island.hvdc_data, k)) return true;
+  }
+  const ActiveBranchData& taps = island.active_branch_data;
+  const auto regulates = [](auto mode) { return mode != decltype(mode)::fixed; };
+  return (options.control_taps_modules && std::ranges::any_of(taps.tap_module_control_mode, regulates)) ||
+         (options.control_taps_phase && std::ranges::any_of(taps.tap_phase_control_mode, regulates));
+}
+
+std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus) {
+  const arma::SpMat<std::int32_t> adjacency(arma::uvec(Ybus.row_indices, Ybus.n_nonzero),
+                                            arma::uvec(Ybus.col_ptrs, Ybus.n_cols + 1),
+                                            Flags(Ybus.n_nonzero, arma::fill::ones), Ybus.n_rows, Ybus.n_cols);
+  return find_islands(adjacency, Flags(Ybus.n_cols, arma::fill::ones));
+}
+
+namespace {
+
+/// Finds what holds the angles and the DC voltages of an island.
+class References {
+ public:
+  References(const NumericalCircuit& island, const arma::vec& P, arma::cx_vec& V0, Logger& logger)
+      : island_(island),
+        P_(P),
+        V0_(V0),
+        logger_(logger),
+        sources_(find_sources(island)),
+        given_(given_bus_types(island)),
+        holds_angle_(island.bus_data.nbus),
+        holds_dc_voltage_(island.bus_data.nbus),
+        is_positive_pole_(island.bus_data.nbus) {
+    const VscData& converters = island.vsc_data;
+    for (std::size_t k = 0; k < converters.nelm; ++k) {
+      is_positive_pole_[converters.F[k]] = true;
+      mark(k, converters.control1[k], converters.control1_bus_idx[k]);
+      mark(k, converters.control2[k], converters.control2_bus_idx[k]);
+    }
+    for (std::size_t bus = 0; bus < given_.size(); ++bus) {
+      // Machines at a DC bus feed their power in; its voltage is that of its grid.
+      if (is_dc(bus) && !is_slack(bus)) given_[bus] = BusMode::PQ;
+    }
+  }
+
+  bool find_in(const arma::uvec& area) {
+    const bool has_dc = std::ranges::any_of(area, [&](arma::uword bus) { return is_dc(bus); });
+    if (has_dc && !std::ranges::all_of(area, [&](arma::uword bus) { return is_dc(bus); })) {
+      return refuse("Not solved: a branch joins AC and DC buses near", area);
+    }
+    return has_dc ? find_in_dc_grid(area) : find_in_ac_area(area);
+  }
+
+  std::vector<BusMode> types() const { return find_bus_control(island_, given_).types; }
+
+ private:
+  bool is_dc(arma::uword bus) const { return island_.bus_data.is_dc[bus] != 0; }
+  bool is_slack(arma::uword bus) const { return island_.bus_data.bus_types[bus] == BusMode::Slack; }
+
+  void mark(std::size_t k, ConverterControlType control, arma::sword bus) {
+    if (control == ConverterControlType::Va_ac) holds_angle_[bus >= 0 ? bus : island_.vsc_data.T[k]] = true;
+    if (control == ConverterControlType::Vm_dc) holds_dc_voltage_[bus >= 0 ? bus : island_.vsc_data.F[k]] = true;
+    if (control == ConverterControlType::P_dc_droop) holds_dc_voltage_[island_.vsc_data.F[k]] = true;
+  }
+
+  bool refuse(const char* why, const arma::uvec& area) {
+    logger_.add_error(why, island_.bus_data.names[area[0]], "", "", "Bus");
+    return false;
+  }
+
+  bool find_in_ac_area(const arma::uvec& area) {
+    std::optional<arma::uword> strongest;
+    for (const auto bus : area) {
+      if (is_slack(bus) || holds_angle_[bus]) return true;
+      if (sources_[bus] && (!strongest || P_(bus) > std::max(P_(*strongest), 0.0))) strongest = bus;
+    }
+    if (!strongest) return refuse("Not solved: nothing holds the voltage angle of the AC area of", area);
+    given_[*strongest] = BusMode::Slack;
+    return true;
+  }
+
+  bool find_in_dc_grid(const arma::uvec& grid) {
+    const arma::ivec& negative_poles = island_.vsc_data.F_dcn;
+    const bool is_negative = std::ranges::none_of(grid, [&](arma::uword bus) { return is_positive_pole_[bus]; }) &&
+                             std::ranges::any_of(grid, [&](arma::uword bus) {
+                               return std::ranges::contains(negative_poles, static_cast<arma::sword>(bus));
+                             });
+    if (is_negative) V0_.elem(grid) = -arma::conv_to<arma::cx_vec>::from(arma::abs(V0_.elem(grid)));
+    if (std::ranges::any_of(grid, [&](arma::uword bus) { return is_slack(bus) || holds_dc_voltage_[bus]; })) {
+      return true;
+    }
+    if (!is_negative) return refuse("Not solved: no converter holds the voltage of the DC grid of", grid);
+    earth(grid);
+    return true;
+  }
+
+  /// The currents of both poles are the same, so that one balance of the second pole follows from the others. There its
+  /// voltage mirrors the first pole's.
+  void earth(const arma::uvec& grid) {
+    const VscData& converters = island_.vsc_data;
+    const auto is_here = [&](std::size_t k) {
+      return converters.F_dcn[k] >= 0 &&
+             std::ranges::binary_search(grid, static_cast<arma::uword>(converters.F_dcn[k]));
+    };
+    std::optional<std::size_t> earthed;
+    for (std::size_t k = 0; k < converters.nelm; ++k) {
+      if (is_here(k) && (!earthed || holds_dc_voltage_[converters.F[k]])) earthed = k;
+    }
+    const arma::sword bus = converters.F_dcn[*earthed];
+    given_[bus] = BusMode::Slack;
+    V0_(bus) = -std::abs(V0_(converters.F[*earthed]));
+  }
+
+  const NumericalCircuit& island_;
+  const arma::vec& P_;
+  arma::cx_vec& V0_;
+  Logger& logger_;
+  Bits sources_;
+  std::vector<BusMode> given_;
+  Bits holds_angle_;
+  Bits holds_dc_voltage_;
+  Bits is_positive_pole_;
+};
+
+}  // namespace
+
+std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus,
+                                                          const arma::vec& P, arma::cx_vec& V0, Logger& logger) {
+  References references(island, P, V0, logger);
+  bool are_complete = true;
+  for (const arma::uvec& area : find_areas(Ybus)) are_complete = references.find_in(area) && are_complete;
+  if (!are_complete) return std::nullopt;
+  return references.types();
+}
+
+void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem) {
+  const double Sbase = problem.circuit.Sbase;
+  const arma::vec& u = problem.devices.u;
+  for (const AcDcConverter& c : problem.devices.converters) {
+    const auto k = c.element;
+    const std::complex<double> S(u(c.P_ac), u(c.Q_ac));
+    const double P_dcn = c.has_negative_pole ? u(c.P_dcn) : 0.0;
+    const double Vm = std::abs(results.V(c.T));
+    results.Pfp_vsc[k] = results.Pf_vsc[k] = u(c.P_dc) * Sbase;
+    results.Pfn_vsc[k] = P_dcn * Sbase;
+    results.St_vsc[k] = S * Sbase;
+    results.If_vsc[k] = u(c.P_dc) / std::abs(results.V(c.F));
+    results.It_vsc[k] = S / Vm;
+    results.losses_vsc[k] = (u(c.P_dc) + P_dcn + S.real()) * Sbase;
+    results.loading_vsc[k] = std::abs(S) / (Vm * c.rating);
+    results.Scalc(c.F) += results.Pfp_vsc[k];
+    results.Scalc(c.T) += results.St_vsc[k];
+    if (c.has_negative_pole) results.Scalc(c.F_dcn) += results.Pfn_vsc[k];
+  }
+  for (const AngleLink& link : problem.devices.links) {
+    const LinkDraw draw = draw_of(link, u(link.variable));
+    results.Sf_hvdc[link.element] = draw.P_f * Sbase;
+    results.St_hvdc[link.element] = draw.P_t * Sbase;
+  }
+}
+
+}  // namespace zelk

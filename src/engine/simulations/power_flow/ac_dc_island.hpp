@@ -1,0 +1,25 @@
+#pragma once
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+
+namespace zelk {
+
+/// Some device of the island has an equation of its own: a converter, a tap changer that regulates, or a line that
+/// follows the voltage angles.
+bool needs_device_equations(const NumericalCircuit& island, const PowerFlowOptions& options);
+
+/// Buses that branches join, without converters and lines between them: AC areas and DC grids.
+std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus);
+
+/// The types of an island's buses, with an angle reference in each AC area and a voltage reference in each DC grid.
+/// `V0` turns negative on negative poles. Nothing when an area has no reference; the log then names it.
+std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus,
+                                                          const arma::vec& P, arma::cx_vec& V0, Logger& logger);
+
+/// Adds what converters and HVDC lines do to the results of their island.
+void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem);
+
+}  // namespace zelk

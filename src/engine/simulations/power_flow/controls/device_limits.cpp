@@ -1,0 +1,196 @@
+// Each device has an equation g(x) = 0 that it wants to follow and limits h(x) <= 0. At a limit h(x) = 0 stands in the
+// place of g(x) = 0. Let dx be the answer of the solution to h(x) = 1 in that row, all other equations kept:
+//
+//     J dx = e_row
+//
+// Then g comes true where h(x) = -g / (g' dx). The device goes back when that lies inside its range.
+
+#include "engine/simulations/power_flow/controls/device_limits.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <format>
+
+#include "utils/sparse_lu.hpp"
+
+namespace zelk {
+
+class DeviceLimits::Responses {
+ public:
+  explicit Responses(PfAcDcWithNegativePoles& formulation) : formulation_(formulation) {}
+
+  /// dx of a control's row; empty when the system is singular.
+  arma::vec of(std::size_t control) {
+    if (n_ == 0) {
+      const arma::sp_mat& J = formulation_.compute_J();
+      n_ = J.n_rows;
+      is_regular_ = lu_.factorise(J);
+    }
+    if (!is_regular_) return {};
+    arma::vec unit(n_, arma::fill::zeros);
+    unit(formulation_.row_of_control(control)) = 1.0;
+    return lu_.solve(unit);
+  }
+
+ private:
+  PfAcDcWithNegativePoles& formulation_;
+  SparseLu<double> lu_;
+  arma::uword n_ = 0;
+  bool is_regular_ = false;
+};
+
+/// Lets resting devices follow their set points. Where several of these contradict each other, some go on resting.
+void DeviceLimits::release(IslandProblem& problem, double noise, std::span<const std::size_t> resting) {
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  for (const std::size_t i : resting) controls[i].state = DeviceControl::following;
+  if (predict_limits(problem, noise)) return;
+  for (const std::size_t i : resting) controls[i].state = DeviceControl::resting;
+  const std::size_t half = resting.size() / 2;
+  if (half == 0) {
+    controls[resting[0]].is_left = true;
+    return;
+  }
+  release(problem, noise, resting.first(half));
+  release(problem, noise, resting.subspan(half));
+}
+
+/// Puts the devices to their limits that a Newton step would take beyond them. False when there is no such step.
+bool DeviceLimits::predict_limits(IslandProblem& problem, double noise) {
+  SparseLu<double> lu;
+  for (;;) {
+    formulation_.restart(arma::cx_vec(formulation_.V()));
+    if (!lu.factorise(formulation_.compute_J())) return false;
+    const arma::vec dx = lu.solve(-formulation_.compute_fx(formulation_.get_x()));
+    if (!dx.is_finite()) return false;
+    if (!limit_worst(problem, noise, 1.0, dx)) return true;
+  }
+}
+
+/// Puts the devices to their limits that a step along dx takes furthest beyond them. False when it takes none.
+bool DeviceLimits::limit_worst(IslandProblem& problem, double noise, double step, const arma::vec& dx) const {
+  std::vector<Move> moves;
+  for (DeviceControl& control : problem.devices.controls) {
+    if (control.state != DeviceControl::following) continue;
+    const Move move = most_exceeded(control, noise, step, dx);
+    if (move.to != DeviceControl::following) moves.push_back(move);
+  }
+  if (moves.empty()) return false;
+  const double worst = std::ranges::max(moves, {}, &Move::urgency).urgency;
+  for (const Move& move : moves) {
+    if (move.urgency > worst / 2.0) move.control->state = move.to;
+  }
+  return true;
+}
+
+bool DeviceLimits::retreat(IslandProblem& problem) {
+  constexpr double clearly = 1e-3;
+  constexpr int most_tries = 3;
+  constexpr int most_returns = 10;
+  const bool has_limited = ++failures_ <= most_tries && limit_worst(problem, clearly, 0.0, {});
+  const bool may_return = !last_states_.empty() && returns_ < most_returns;
+  if (!has_limited && may_return) {
+    failures_ = 0;
+    ++returns_;
+    for (std::size_t i = 0; i < last_states_.size(); ++i) {
+      DeviceControl& control = problem.devices.controls[i];
+      const bool was_released = control.state != last_states_[i] && last_states_[i] != DeviceControl::following;
+      control.is_left = control.is_left || was_released;
+      control.state = last_states_[i];
+    }
+  }
+  problem.devices.u = last_u_;
+  return has_limited || may_return;
+}
+
+bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
+  // Devices near each other may swing when all of them move at once: later on the most urgent one moves alone.
+  constexpr int joint_rounds = 8;
+  constexpr int most_releases = 6;
+  failures_ = 0;
+  last_u_ = problem.devices.u;
+  last_states_.clear();
+  for (const DeviceControl& control : problem.devices.controls) last_states_.push_back(control.state);
+  Responses responses(formulation_);
+  std::vector<Move> moves;
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  std::vector<std::size_t> resting;
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    if (controls[i].state == DeviceControl::resting && !controls[i].is_left) resting.push_back(i);
+  }
+  if (!resting.empty()) {
+    release(problem, state.noise, resting);
+    return true;
+  }
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    DeviceControl& control = controls[i];
+    if (control.is_left) continue;
+    const std::optional<Move> move = move_of(control, i, state.noise, responses);
+    if (!move) continue;
+    if (control.state >= 0 && control.releases == most_releases) {
+      control.is_left = true;
+      logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
+                         "", "", control.device_class);
+      continue;
+    }
+    moves.push_back(*move);
+  }
+  if (moves.empty()) return false;
+  if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
+  for (const Move& move : moves) {
+    if (move.control->state >= 0) ++move.control->releases;
+    move.control->state = move.to;
+    move.control->is_left = move.to == DeviceControl::resting;
+  }
+  return true;
+}
+
+/// The limit that a device exceeds most after a step along dx, or its set point when it exceeds none.
+DeviceLimits::Move DeviceLimits::most_exceeded(DeviceControl& control, double noise, double step,
+                                               const arma::vec& dx) const {
+  Move move{&control, DeviceControl::following, noise};
+  for (std::size_t i = 0; i < control.limits.size(); ++i) {
+    const Equation& limit = control.limits[i];
+    const double exceeded = formulation_.miss(limit) + (step == 0.0 ? 0.0 : step * formulation_.slope(limit, dx));
+    if (static_cast<int>(i) != control.state && exceeded > move.urgency) {
+      move = {&control, static_cast<int>(i), exceeded};
+    }
+  }
+  return move;
+}
+
+std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, std::size_t number, double noise,
+                                                        Responses& responses) const {
+  if (control.state == DeviceControl::following) {
+    const Move move = most_exceeded(control, noise, 0.0, {});
+    return move.to == DeviceControl::following ? std::nullopt : std::optional(move);
+  }
+  constexpr double no_influence = 1e-7;
+  const arma::vec dx = responses.of(number);
+  if (dx.is_empty()) return std::nullopt;
+  const double slope = formulation_.slope(control.wanted, dx);
+  if (std::abs(slope) < no_influence) {
+    if (!control.can_rest || control.state == DeviceControl::resting) return std::nullopt;
+    return Move{&control, DeviceControl::resting, 0.0};
+  }
+  const double step = -formulation_.miss(control.wanted) / slope;
+  if (control.state >= 0 && !(step < -noise)) return std::nullopt;
+  Move move = most_exceeded(control, noise, step, dx);
+  move.urgency = std::abs(step);
+  return move;
+}
+
+void DeviceLimits::report(const IslandProblem& problem, Logger& logger) const {
+  constexpr double reached = 1e-5;
+  for (const DeviceControl& control : problem.devices.controls) {
+    const double miss = formulation_.miss(control.wanted);
+    if (std::abs(miss) <= reached) continue;
+    const char* why = control.state == DeviceControl::following ? "another device holds this voltage"
+                      : control.state == DeviceControl::resting ? "the device stands still"
+                                                                : "the device stands at its limit";
+    logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
+                       std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
+                       control.device_class);
+  }
+}
+
+}  // namespace zelk

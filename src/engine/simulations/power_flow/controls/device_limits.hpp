@@ -1,0 +1,53 @@
+#pragma once
+
+#include <span>
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/controls/solved_state.hpp"
+#include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
+
+namespace zelk {
+
+/// Tap changers, converters and HVDC lines leave their set points at the end of their ranges, and follow them again as
+/// soon as these are within reach.
+class DeviceLimits {
+ public:
+  /// Looks at the solutions that this formulation holds.
+  DeviceLimits(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
+      : formulation_(formulation), last_u_(problem.devices.u) {}
+
+  /// Moves devices to and from their limits. True when the problem has changed.
+  bool act(IslandProblem& problem, const SolvedState& state, Logger& logger);
+
+  /// The solver has lost its way. It may begin again from the last solution: with the devices at their limits that it
+  /// has taken beyond them, and where that does not help, with all devices as they were then. False when nothing is
+  /// left to try.
+  bool retreat(IslandProblem& problem);
+
+  /// Names the devices that have not reached their set points.
+  void report(const IslandProblem& problem, Logger& logger) const;
+
+ private:
+  struct Move {
+    DeviceControl* control;
+    int to;
+    double urgency;
+  };
+  /// How the solution answers when a device gives way a little.
+  class Responses;
+
+  void release(IslandProblem& problem, double noise, std::span<const std::size_t> resting);
+  bool predict_limits(IslandProblem& problem, double noise);
+  bool limit_worst(IslandProblem& problem, double noise, double step, const arma::vec& dx) const;
+  std::optional<Move> move_of(DeviceControl& control, std::size_t number, double noise, Responses& responses) const;
+  Move most_exceeded(DeviceControl& control, double noise, double step, const arma::vec& dx) const;
+
+  PfAcDcWithNegativePoles& formulation_;
+  arma::vec last_u_;              // of the last solution
+  std::vector<int> last_states_;  // empty before the first one
+  int failures_ = 0;              // since then
+  int returns_ = 0;
+  int rounds_ = 0;
+};
+
+}  // namespace zelk

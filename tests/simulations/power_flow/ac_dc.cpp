@@ -1,0 +1,566 @@
+// Grids with converters, DC lines, regulating transformers and HVDC lines that follow the angles. One checker holds
+// every result against the physics and against what each device was asked to do.
+
+#include <doctest/doctest.h>
+
+#include <format>
+#include <numbers>
+#include <random>
+#include <set>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "engine/devices/vsc.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+using enum ConverterControlType;
+using Complex = std::complex<double>;
+
+namespace {
+
+std::shared_ptr<Bus> add_dc_bus(MultiCircuit& grid, const std::string& name) {
+  return add_bus(grid, {.name = name, .is_dc = true});
+}
+
+void add_dc_line(MultiCircuit& grid, const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to, double r) {
+  add(grid, grid.dc_lines, DcLineArgs{.bus_from = from, .bus_to = to, .r = r});
+}
+
+struct Control {
+  ConverterControlType type;
+  double value;
+};
+
+std::shared_ptr<Vsc> convert(MultiCircuit& grid, const std::shared_ptr<Bus>& dc, const std::shared_ptr<Bus>& ac,
+                             Control first, Control second, double rate = 100.0) {
+  return add(grid, grid.vscs,
+             VscArgs{.bus_from = dc,
+                     .bus_to = ac,
+                     .name = dc->name + "-" + ac->name,
+                     .rate = rate,
+                     .control1 = first.type,
+                     .control2 = second.type,
+                     .control1_val = first.value,
+                     .control2_val = second.value,
+                     .control1_val_droop = 5.0,
+                     .control2_val_droop = 5.0});
+}
+
+std::shared_ptr<HvdcLine> add_angle_link(MultiCircuit& grid, const std::shared_ptr<Bus>& from,
+                                         const std::shared_ptr<Bus>& to, double P, double droop, double rate = 100.0) {
+  return add(grid, grid.hvdc_lines,
+             HvdcLineArgs{.bus_from = from,
+                          .bus_to = to,
+                          .name = from->name + "-" + to->name,
+                          .rate = rate,
+                          .pset = P,
+                          .r = 0.05,
+                          .control_mode = HvdcControlType::type_0_free,
+                          .angle_droop = droop});
+}
+
+/// Holds a solution against every equation that the grid and its devices obey.
+class Checker {
+ public:
+  std::string complaints;
+
+  Checker(const NumericalCircuit& nc, const PowerFlowOptions& options, const NumericPowerFlowResults& results)
+      : nc_(nc), options_(options), r_(results), Vm_(arma::abs(results.V)), Va_(arma::arg(results.V)) {
+    if (!results.converged) complain("not converged");
+    check_balance();
+    check_converters();
+    check_taps();
+    check_links();
+  }
+
+ private:
+  template <typename... Args>
+  void complain(std::format_string<Args...> format, Args&&... args) {
+    complaints += std::format(format, std::forward<Args>(args)...) + "\n";
+  }
+
+  bool is_explained(const std::string& device) const {
+    return std::ranges::any_of(r_.logger.entries, [&](const LogEntry& entry) {
+      return entry.device == device && entry.severity == LogSeverity::Warning;
+    });
+  }
+
+  void check_balance() {
+    arma::cx_vec left(nc_.bus_data.nbus, arma::fill::zeros);
+    std::vector<bool> is_open(nc_.bus_data.nbus);
+    for (std::size_t i = 0; i < left.n_elem; ++i) is_open[i] = nc_.bus_data.bus_types[i] == BusMode::Slack;
+    const auto add = [&](arma::sword bus, Complex S) {
+      if (bus >= 0) left[bus] += S;
+    };
+    const auto add_machines = [&](const GeneratorData& machines, const arma::vec& p, const arma::vec& q) {
+      for (std::size_t i = 0; i < machines.nelm; ++i) {
+        add(machines.bus_idx[i], {p[i], q[i]});
+        if (machines.active[i]) is_open[machines.bus_idx[i]] = false;
+      }
+    };
+    add_machines(nc_.generator_data, r_.gen_p, r_.gen_q);
+    add_machines(nc_.battery_data, r_.battery_p, r_.battery_q);
+    for (std::size_t i = 0; i < nc_.shunt_data.nelm; ++i) {
+      const auto bus = nc_.shunt_data.bus_idx[i];
+      add(bus, {-nc_.shunt_data.Y[i].real() * Vm_[bus] * Vm_[bus], -r_.shunt_q[i]});
+    }
+    const LoadData& loads = nc_.load_data;
+    for (std::size_t i = 0; i < loads.nelm; ++i) {
+      const double Vm = Vm_[loads.bus_idx[i]];
+      add(loads.bus_idx[i], -(loads.S[i] + Vm * std::conj(loads.I[i]) + Vm * Vm * std::conj(loads.Y[i])));
+    }
+    const auto subtract = [&](const BranchParentData& elements, const auto& at_F, const auto& at_T) {
+      for (std::size_t k = 0; k < elements.nelm; ++k) {
+        add(elements.F[k], -at_F[k]);
+        add(elements.T[k], -at_T[k]);
+      }
+    };
+    subtract(nc_.passive_branch_data, r_.Sf, r_.St);
+    subtract(nc_.hvdc_data, r_.Sf_hvdc, r_.St_hvdc);
+    subtract(nc_.vsc_data, r_.Pfp_vsc, r_.St_vsc);
+    for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) add(nc_.vsc_data.F_dcn[k], -r_.Pfn_vsc[k]);
+    for (std::size_t i = 0; i < left.n_elem; ++i) {
+      if (nc_.bus_data.is_dc[i]) left[i].imag(0.0);
+      if (!is_open[i] && nc_.bus_data.active[i] && !(std::abs(left[i]) < 1e-5)) {
+        complain("bus {} is out of balance by {} + j{}", nc_.bus_data.names[i], left[i].real(), left[i].imag());
+      }
+    }
+  }
+
+  void check_converters() {
+    const VscData& d = nc_.vsc_data;
+    for (std::size_t k = 0; k < d.nelm; ++k) {
+      const double I = std::abs(r_.St_vsc[k]) / nc_.Sbase / Vm_[d.T[k]];
+      const double loss = nc_.Sbase * (d.alpha1[k] + d.alpha2[k] * I + d.alpha3[k] * I * I);
+      const double lost = r_.Pfp_vsc[k] + r_.Pfn_vsc[k] + r_.St_vsc[k].real();
+      if (!(std::abs(loss - lost) < 1e-5)) complain("{} loses {} in place of {}", d.names[k], lost, loss);
+      if (d.F_dcn[k] >= 0) {
+        const double currents = r_.Pfp_vsc[k] / r_.V[d.F[k]].real() + r_.Pfn_vsc[k] / r_.V[d.F_dcn[k]].real();
+        if (!(std::abs(currents) < 1e-5)) complain("the poles of {} differ by {}", d.names[k], currents);
+      }
+      const double loading = I * nc_.Sbase / d.rates[k];
+      if (options_.limit_i_vsc && !(loading < 1.0 + 1e-5) && !is_explained(d.names[k])) {
+        complain("{} is loaded to {}", d.names[k], loading);
+      }
+      if (is_explained(d.names[k])) continue;
+      check_control(k, d.control1[k], d.control1_val[k], d.control1_droop_val[k], d.control1_val_droop[k]);
+      check_control(k, d.control2[k], d.control2_val[k], d.control2_droop_val[k], d.control2_val_droop[k]);
+    }
+  }
+
+  void check_control(std::size_t k, ConverterControlType type, double value, double at, double percent) {
+    const VscData& d = nc_.vsc_data;
+    const auto droop = [&](double Vm) { return value * nc_.Sbase + 100.0 * d.rates[k] / percent * (Vm - at); };
+    const Complex S = r_.St_vsc[k];
+    double off = 0.0;
+    if (type == Vm_dc) off = Vm_[d.F[k]] - value;
+    if (type == Vm_ac) off = Vm_[d.T[k]] - value;
+    if (type == Va_ac) off = Va_[d.T[k]] - value * std::numbers::pi / 180.0;
+    if (type == P_dc) off = r_.Pfp_vsc[k] - value;
+    if (type == P_ac) off = S.real() - value;
+    if (type == Q_ac) off = S.imag() - value;
+    if (type == P_dc_droop) off = r_.Pfp_vsc[k] - droop(Vm_[d.F[k]]);
+    if (type == Q_droop) off = S.imag() - droop(Vm_[d.T[k]]);
+    if (!(std::abs(off) < 1e-4)) complain("{} misses {} by {}", d.names[k], converter_control_type_to_text(type), off);
+  }
+
+  void check_taps() {
+    const ActiveBranchData& d = nc_.active_branch_data;
+    for (std::size_t k = 0; k < d.nelm; ++k) {
+      const std::string name = nc_.passive_branch_data.names[k];
+      const auto check = [&](double off, double tap, double lowest, double highest) {
+        const bool is_inside = tap > lowest - 1e-6 && tap < highest + 1e-6;
+        if (!is_inside || (!(std::abs(off) < 1e-5) && !is_explained(name))) {
+          complain("{} misses its set point by {} at tap {}", name, off, tap);
+        }
+      };
+      double off = 0.0;
+      const TapModuleControl module = d.tap_module_control_mode[k];
+      if (module == TapModuleControl::Vm) off = Vm_[d.tap_controlled_buses[k]] - d.vset[k];
+      if (module == TapModuleControl::Qf) off = r_.Sf[k].imag() / nc_.Sbase - d.Qset[k];
+      if (module == TapModuleControl::Qt) off = r_.St[k].imag() / nc_.Sbase - d.Qset[k];
+      check(off, r_.tap_module[k], d.tap_module_min[k], d.tap_module_max[k]);
+      off = 0.0;
+      const TapPhaseControl phase = d.tap_phase_control_mode[k];
+      if (phase == TapPhaseControl::Pf) off = r_.Sf[k].real() / nc_.Sbase - d.Pset[k];
+      if (phase == TapPhaseControl::Pt) off = r_.St[k].real() / nc_.Sbase - d.Pset[k];
+      check(off, r_.tap_angle[k], d.tap_angle_min[k], d.tap_angle_max[k]);
+    }
+  }
+
+  /// The record's own formula at the solved angles.
+  void check_links() {
+    const HvdcInjections expected = compute_hvdc_injections(nc_.hvdc_data, Va_, nc_.Sbase);
+    for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
+      const double off = std::abs(r_.Sf_hvdc[k].real() / nc_.Sbase + expected.Pf[k]) +
+                         std::abs(r_.St_hvdc[k].real() / nc_.Sbase + expected.Pt[k]);
+      if (!(off < 1e-6)) complain("{} carries {}, off by {}", nc_.hvdc_data.names[k], r_.Sf_hvdc[k].real(), off);
+    }
+  }
+
+  const NumericalCircuit& nc_;
+  const PowerFlowOptions& options_;
+  const NumericPowerFlowResults& r_;
+  arma::vec Vm_;
+  arma::vec Va_;
+};
+
+struct Solved {
+  NumericalCircuit nc;
+  NumericPowerFlowResults results;
+  std::string complaints;
+};
+
+Solved solve(const MultiCircuit& grid, const PowerFlowOptions& options = {}) {
+  Logger logger;
+  NumericalCircuit nc = compile(grid, logger);
+  NumericPowerFlowResults results = multi_island_pf_nc(nc, options);
+  std::string complaints = Checker(nc, options, results).complaints;
+  for (const LogEntry& entry : results.logger.entries) {
+    if (entry.severity == LogSeverity::Error) complaints += entry.msg + ": " + entry.device + "\n";
+  }
+  return {std::move(nc), std::move(results), std::move(complaints)};
+}
+
+/// B1 (slack) - transformer - B2 with a load of 50 + j20 MVA.
+MultiCircuit regulated_load() {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto load = add_bus(grid, {.name = "B2"});
+  const auto transformer = add_transformer(grid, {.name = "T", .bus_from = source, .bus_to = load, .x = 0.1});
+  transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+  transformer->regulation_bus = load;
+  transformer->vset.fill(1.02);
+  add_load(grid, {.bus = load, .P = 50.0, .Q = 20.0});
+  return grid;
+}
+
+}  // namespace
+
+TEST_CASE("a transformer at the slack holds the voltage of the load") {
+  const MultiCircuit grid = regulated_load();
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(complaints == "");
+  // Behind the tap the voltage is V2 + jX conj(S / V2), whose magnitude is 1 / m.
+  const double behind = std::abs(1.02 + Complex(0.0, 0.1) * Complex(0.5, -0.2) / 1.02);
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
+  CHECK(results.tap_module[0] == doctest::Approx(1.0 / behind));
+
+  SUBCASE("at the end of its range it stays there and says so") {
+    grid.transformers[0]->tap_module_min = 0.98;
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(results.tap_module[0] == doctest::Approx(0.98));
+    CHECK(std::abs(results.V[1]) < 1.01);
+    CHECK(std::ranges::any_of(results.logger.entries, [](const LogEntry& entry) {
+      return entry.device == "T" && entry.severity == LogSeverity::Warning;
+    }));
+  }
+  SUBCASE("its taps stand still where they may not regulate") {
+    PowerFlowOptions options;
+    options.control_taps_modules = false;
+    Logger logger;
+    CHECK(multi_island_pf_nc(compile(grid, logger), options).tap_module[0] == 1.0);
+  }
+}
+
+TEST_CASE("a converter feeds a DC load over a resistive line") {
+  MultiCircuit grid = empty_grid();
+  const auto ac = add_bus(grid, {.name = "AC", .is_slack = true});
+  const auto station = add_dc_bus(grid, "station");
+  const auto load = add_dc_bus(grid, "load");
+  add_dc_line(grid, station, load, 0.1);
+  convert(grid, station, ac, {Vm_dc, 1.0}, {Q_ac, -10.0});
+  add_load(grid, {.bus = load, .P = 40.0});
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(complaints == "");
+  // V (1 - V) / R = P
+  const double V = 0.5 + std::sqrt(0.25 - 0.1 * 0.4);
+  CHECK(results.V[2].real() == doctest::Approx(V));
+  CHECK(results.Pfp_vsc[0] == doctest::Approx(-(1.0 - V) / 0.1 * 100.0));
+  CHECK(results.St_vsc[0].imag() == doctest::Approx(-10.0));
+}
+
+TEST_CASE("an HVDC line with droop shares a transfer with the AC line beside it") {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto load = add_bus(grid, {.name = "B2"});
+  add_line(grid, {.bus_from = source, .bus_to = load, .r = 0.0, .x = 0.2});
+  const auto link = add_angle_link(grid, source, load, 10.0, 5.0);
+  link->r = 0.0;
+  add_load(grid, {.bus = load, .P = 80.0});
+  // sin(d) / X + Pset + droop d = P with the angle d between the buses
+  double d = 0.0;
+  for (int i = 0; i < 50; ++i) {
+    const double droop = 0.05 * 180.0 / std::numbers::pi;
+    d -= (std::sin(d) / 0.2 + 0.1 + droop * d - 0.8) / (std::cos(d) / 0.2 + droop);
+  }
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(complaints == "");
+  CHECK(std::arg(results.V[1]) == doctest::Approx(-d));
+  CHECK(results.Sf_hvdc[0].real() == doctest::Approx(80.0 - 100.0 * std::sin(d) / 0.2));
+
+  SUBCASE("it never carries more than its rating") {
+    link->rate().fill(20.0);
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(results.Sf_hvdc[0].real() == doctest::Approx(20.0));
+  }
+}
+
+namespace {
+
+/// A strong area A1 - A2, a weaker one B1 - B2, and a DC line between stations at A2 and B2. Loads at A2 and B2.
+struct TwoAreas {
+  MultiCircuit grid = empty_grid();
+  std::shared_ptr<Bus> a1 = add_bus(grid, {.name = "A1", .is_slack = true});
+  std::shared_ptr<Bus> a2 = add_bus(grid, {.name = "A2"});
+  std::shared_ptr<Bus> b1 = add_bus(grid, {.name = "B1"});
+  std::shared_ptr<Bus> b2 = add_bus(grid, {.name = "B2"});
+  std::shared_ptr<Bus> dca = add_dc_bus(grid, "DCA");
+  std::shared_ptr<Bus> dcb = add_dc_bus(grid, "DCB");
+
+  explicit TwoAreas(bool b_has_source = true) {
+    add_line(grid, {.bus_from = a1, .bus_to = a2, .r = 0.01, .x = 0.1});
+    add_line(grid, {.bus_from = b1, .bus_to = b2, .r = 0.01, .x = 0.1});
+    add_dc_line(grid, dca, dcb, 0.02);
+    add_load(grid, {.bus = a2, .P = 30.0, .Q = 10.0});
+    add_load(grid, {.bus = b1, .P = 20.0, .Q = 5.0});
+    if (b_has_source) add_generator(grid, {.bus = b1, .P = 10.0, .Qmin = -100.0, .Qmax = 100.0});
+  }
+};
+
+}  // namespace
+
+TEST_CASE("converters follow every pair of control modes") {
+  const Control active[] = {{P_dc, 20.0}, {P_ac, -20.0}, {P_dc_droop, 0.2}, {Va_ac, 2.0}};
+  const Control reactive[] = {{Q_ac, -5.0}, {Vm_ac, 1.01}, {Q_droop, 0.05}};
+  for (const Control& first : active) {
+    for (const Control& second : reactive) {
+      for (const Control& holder : reactive) {
+        INFO(converter_control_type_to_text(first.type), ", ", converter_control_type_to_text(second.type), " with ",
+             converter_control_type_to_text(holder.type));
+        TwoAreas areas;
+        convert(areas.grid, areas.dca, areas.a2, holder, {Vm_dc, 1.0});
+        convert(areas.grid, areas.dcb, areas.b2, first, second);
+        CHECK(solve(areas.grid).complaints == "");
+      }
+    }
+  }
+}
+
+TEST_CASE("a converter alone keeps an area alive") {
+  TwoAreas areas(false);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b2, {Va_ac, 0.0}, {Vm_ac, 1.0});
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(results.St_vsc[1].real() < -20.0);
+}
+
+TEST_CASE("the poles of a DC link carry opposite currents") {
+  TwoAreas areas;
+  const auto minus_a = add_dc_bus(areas.grid, "minus A");
+  const auto minus_b = add_dc_bus(areas.grid, "minus B");
+  add_dc_line(areas.grid, minus_a, minus_b, 0.02);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = minus_a;
+  convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = minus_b;
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(results.V[6].real() == doctest::Approx(-1.0));
+  CHECK(results.Pfn_vsc[1] == doctest::Approx(results.Pfp_vsc[1]));
+  CHECK(results.Pfp_vsc[1] > 15.0);
+}
+
+TEST_CASE("what cannot be solved is said, and not called solved") {
+  const auto errors = [](const MultiCircuit& grid) {
+    Logger logger;
+    const auto results = multi_island_pf_nc(compile(grid, logger), {});
+    CHECK_FALSE(results.converged);
+    std::string text;
+    for (const LogEntry& entry : results.logger.entries) {
+      if (entry.severity == LogSeverity::Error) text += entry.msg + " " + entry.device + "\n";
+    }
+    return text;
+  };
+  SUBCASE("no converter holds the voltage of a DC grid") {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {P_ac, 20.0}, {Q_ac, 0.0});
+    convert(areas.grid, areas.dcb, areas.b2, {P_ac, -20.0}, {Q_ac, 0.0});
+    CHECK(errors(areas.grid) == "Not solved: no converter holds the voltage of the DC grid of DCA\n");
+  }
+  SUBCASE("an area has no source") {
+    TwoAreas areas(false);
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    convert(areas.grid, areas.dcb, areas.b2, {P_ac, -20.0}, {Vm_ac, 1.0});
+    CHECK(errors(areas.grid) == "Not solved: nothing holds the voltage angle of the AC area of B1\n");
+  }
+  SUBCASE("a converter has controls that leave its powers open") {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    convert(areas.grid, areas.dcb, areas.b2, {P_droop, 20.0}, {Q_ac, 0.0});
+    CHECK(errors(areas.grid) == "Unsupported VSC control pair DCB-B2\n");
+  }
+}
+
+TEST_CASE("a converter leaves the voltage to the machine that holds it") {
+  TwoAreas areas;
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b1, {P_ac, -20.0}, {Vm_ac, 1.0});
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(results.St_vsc[1].imag() == doctest::Approx(0.0));
+}
+
+TEST_CASE("a converter ends at its rating, whatever it has to give up") {
+  const auto loading = [](Control first, Control second) {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    convert(areas.grid, areas.dcb, areas.b2, first, second, 20.0);
+    PowerFlowOptions options;
+    options.limit_i_vsc = true;
+    const auto [nc, results, complaints] = solve(areas.grid, options);
+    CHECK(complaints == "");
+    return results.loading_vsc[1];
+  };
+  CHECK(loading({P_ac, -10.0}, {Vm_ac, 1.05}) == doctest::Approx(1.0));
+  CHECK(loading({P_ac, -30.0}, {Vm_ac, 1.05}) == doctest::Approx(1.0));
+  CHECK(loading({P_ac, -15.0}, {Q_ac, -15.0}) == doctest::Approx(1.0));
+  CHECK(loading({P_dc, 30.0}, {Q_ac, -30.0}) == doctest::Approx(1.0));
+  CHECK(loading({P_ac, -10.0}, {Q_ac, -5.0}) < 0.6);
+}
+
+namespace {
+
+bool has_warning(const NumericPowerFlowResults& results) {
+  return std::ranges::any_of(results.logger.entries,
+                             [](const LogEntry& entry) { return entry.severity == LogSeverity::Warning; });
+}
+
+/// AC areas, DC grids and everything that regulates between them, and how to build it again.
+class RandomGrid {
+ public:
+  MultiCircuit grid = empty_grid();
+  PowerFlowOptions options;
+
+  explicit RandomGrid(unsigned seed) : random_(seed) {
+    options.retry_with_other_methods = false;
+    options.max_iter = 200;
+    options.tolerance = 1e-9;
+    options.control_q = chance(0.5);
+    options.limit_i_vsc = chance(0.5);
+    options.distributed_slack = chance(0.2);
+    const std::size_t n_areas = 1 + pick(3);
+    for (std::size_t i = 0; i < n_areas; ++i) add_area(std::to_string(i));
+    const std::size_t n_grids = pick(3);
+    for (std::size_t i = 0; i < n_grids; ++i) add_dc_grid(std::to_string(i));
+    while (chance(0.4)) {
+      const auto from = any_bus();
+      const auto to = any_bus();
+      if (from != to && !held_.contains(from) && !held_.contains(to))
+        add_angle_link(grid, from, to, between(-15.0, 15.0), between(0.5, 4.0), between(10.0, 40.0));
+    }
+  }
+
+ private:
+  double between(double low, double high) {
+    const double part = static_cast<double>(random_()) / static_cast<double>(std::mt19937::max());
+    return std::round(1000.0 * (low + part * (high - low))) / 1000.0;
+  }
+  bool chance(double probability) { return between(0.0, 1.0) < probability; }
+  std::size_t pick(std::size_t n) { return random_() % n; }
+  std::shared_ptr<Bus> any_bus() { return ac_[pick(ac_.size())]; }
+
+  void add_area(const std::string& name) {
+    const std::size_t n = 3 + pick(4);
+    const std::size_t first = ac_.size();
+    for (std::size_t i = 0; i < n; ++i) {
+      ac_.push_back(add_bus(grid, {.name = name + "." + std::to_string(i), .is_slack = i == 0 && chance(0.7)}));
+      if (i > 0) connect(ac_[first + pick(i)], ac_.back());
+      if (chance(0.8)) add_load(grid, {.bus = ac_.back(), .P = between(0.0, 30.0), .Q = between(-5.0, 10.0)});
+    }
+    connect(ac_[first], ac_.back());
+    add_generator(grid, {.bus = ac_[first], .P = 20.0, .vset = between(0.99, 1.03), .Qmin = -200.0, .Qmax = 200.0});
+    held_.insert(ac_[first]);
+    held_.insert(ac_[first + 1]);
+    if (chance(0.5)) {
+      const double range = between(5.0, 40.0);
+      add_generator(grid,
+                    {.bus = ac_[first + 1], .P = 10.0, .vset = between(0.99, 1.03), .Qmin = -range, .Qmax = range});
+    }
+  }
+
+  void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
+    const double x = between(0.02, 0.12);
+    const auto branch = add_transformer(grid, {.name = from->name + "-" + to->name,
+                                               .bus_from = from,
+                                               .bus_to = to,
+                                               .r = x / 5.0,
+                                               .x = x,
+                                               .b = 0.01,
+                                               .tap_module_max = 1.1,
+                                               .tap_module_min = 0.9,
+                                               .tap_phase_max = 0.3,
+                                               .tap_phase_min = -0.3});
+    if (chance(0.25)) {
+      branch->tap_module_control_mode.fill(
+          std::array{TapModuleControl::Vm, TapModuleControl::Qf, TapModuleControl::Qt}[pick(3)]);
+      branch->regulation_bus = to;
+      branch->vset.fill(between(0.98, 1.03));
+      branch->Qset.fill(between(-5.0, 5.0));
+    }
+    if (chance(0.1)) {
+      branch->tap_phase_control_mode.fill(chance(0.5) ? TapPhaseControl::Pf : TapPhaseControl::Pt);
+      branch->Pset.fill(between(-20.0, 20.0));
+    }
+  }
+
+  void add_dc_grid(const std::string& name) {
+    const std::size_t n = 2 + pick(3);
+    std::vector<std::shared_ptr<Bus>> dc;
+    for (std::size_t i = 0; i < n; ++i) {
+      dc.push_back(add_dc_bus(grid, "DC" + name + "." + std::to_string(i)));
+      if (i > 0) add_dc_line(grid, dc[pick(i)], dc[i], between(0.01, 0.05));
+      const std::array active{Control{P_dc, between(-20.0, 20.0)}, Control{P_ac, between(-20.0, 20.0)},
+                              Control{P_dc_droop, between(-0.1, 0.1)}};
+      // With a machine at its limit it would be open which of both gives way.
+      const auto ac = any_bus();
+      const bool is_free = held_.insert(ac).second;
+      const std::array reactive{Control{Q_ac, between(-10.0, 10.0)}, Control{Vm_ac, between(0.99, 1.03)},
+                                Control{Q_droop, between(-0.1, 0.1)}};
+      convert(grid, dc[i], ac, reactive[is_free ? pick(3) : 0], i == 0 ? Control{Vm_dc, 1.0} : active[pick(3)],
+              i == 0 ? 200.0 : between(15.0, 60.0));
+    }
+    if (chance(0.3)) add_load(grid, {.bus = dc.back(), .P = between(0.0, 15.0)});
+  }
+
+  std::mt19937 random_;
+  std::vector<std::shared_ptr<Bus>> ac_;
+  std::set<std::shared_ptr<Bus>> held_;
+};
+
+}  // namespace
+
+TEST_CASE("every solver ends at one state that obeys all equations, on AC/DC grids drawn at random") {
+  constexpr unsigned grids = 300;
+  unsigned solved = 0;
+  for (unsigned seed = 0; seed < grids; ++seed) {
+    RandomGrid random(seed);
+    arma::cx_vec V;
+    for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg}) {
+      random.options.solver_type = solver;
+      INFO("seed ", seed, ", ", solver_type_to_text(solver));
+      const auto [nc, results, complaints] = solve(random.grid, random.options);
+      if (!results.converged) continue;
+      ++solved;
+      CHECK(complaints == "");
+      if (V.is_empty()) V = results.V;
+      // Where a set point is out of reach there may be several ways to miss it.
+      if (!has_warning(results)) CHECK(arma::abs(results.V - V).max() < 1e-5);
+    }
+  }
+  CHECK(solved > 0.99 * 3 * grids);
+}
