@@ -15,8 +15,9 @@ using namespace zelk::test;
 namespace {
 
 constexpr double X = 0.1;
-constexpr SolverType iterative_solvers[] = {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
-                                            SolverType::FASTDECOUPLED};
+constexpr SolverType iterative_solvers[] = {
+    SolverType::NR,  SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS, SolverType::FASTDECOUPLED,
+    SolverType::HELM};
 
 /// A slack bus at 1 per unit, then one bus after the other, each over a reactance of 0.1 per unit on 100 MVA.
 MultiCircuit chain(std::size_t buses) {
@@ -179,7 +180,7 @@ TEST_CASE("each solver ends with the slack at its own share") {
   add_generator(grid, {.bus = grid.buses[1], .P = 2.0, .Snom = 75.0});
   add_load(grid, {.bus = grid.buses[1], .P = 20.0});
   for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
-                                  SolverType::FASTDECOUPLED, SolverType::DC, SolverType::LACPF}) {
+                                  SolverType::FASTDECOUPLED, SolverType::HELM, SolverType::DC, SolverType::LACPF}) {
     CAPTURE(solver_type_to_text(solver));
     PowerFlowOptions options = with_limits(solver);
     options.distributed_slack = true;

@@ -51,8 +51,8 @@ TEST_CASE("every AC solver finds the voltage that the quadratic equation of two 
   const double V = std::sqrt((b + std::sqrt(b * b - 4.0 * X * X * (0.5 * 0.5 + 0.2 * 0.2))) / 2.0);
   const double angle = -std::asin(0.5 * X / V);
 
-  for (const SolverType solver :
-       {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS, SolverType::FASTDECOUPLED}) {
+  for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
+                                  SolverType::FASTDECOUPLED, SolverType::HELM}) {
     CAPTURE(solver_type_to_text(solver));
     const auto results = run(grid, with(solver));
     REQUIRE(results.converged);
@@ -165,7 +165,7 @@ TEST_CASE("not a number in a load is never a solution") {
 TEST_CASE("constant currents and admittances draw by the voltage") {
   MultiCircuit grid = feeder();
   add_load(grid, {.bus = grid.buses[1], .G = 50.0, .Ir = 30.0});
-  for (const SolverType solver : {SolverType::NR, SolverType::GAUSS, SolverType::FASTDECOUPLED}) {
+  for (const SolverType solver : {SolverType::NR, SolverType::GAUSS, SolverType::FASTDECOUPLED, SolverType::HELM}) {
     CAPTURE(solver_type_to_text(solver));
     const auto results = run(grid, with(solver));
     REQUIRE(results.converged);
@@ -188,7 +188,7 @@ TEST_CASE("a machine at its reactive limit gives up its voltage") {
   REQUIRE(unlimited.converged);
   CHECK(std::abs(unlimited.V[1]) == doctest::Approx(1.0));
 
-  for (const SolverType solver : {SolverType::NR, SolverType::FASTDECOUPLED, SolverType::GAUSS}) {
+  for (const SolverType solver : {SolverType::NR, SolverType::FASTDECOUPLED, SolverType::GAUSS, SolverType::HELM}) {
     CAPTURE(solver_type_to_text(solver));
     PowerFlowOptions options = with(solver);
     options.control_q = true;
@@ -315,7 +315,7 @@ TEST_CASE("a generator holds the voltage of another bus") {
   REQUIRE(results.converged);
   CHECK(std::abs(results.V[2]) == doctest::Approx(1.02));
   CHECK(std::abs(results.V[1]) > 1.02);
-  for (const SolverType solver : {SolverType::FASTDECOUPLED, SolverType::DC, SolverType::LACPF}) {
+  for (const SolverType solver : {SolverType::FASTDECOUPLED, SolverType::HELM, SolverType::DC, SolverType::LACPF}) {
     CAPTURE(solver_type_to_text(solver));
     const auto other = run(grid, with(solver));
     REQUIRE(other.converged);

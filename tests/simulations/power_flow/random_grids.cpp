@@ -378,8 +378,8 @@ std::string joined(const std::vector<std::string>& lines) {
 
 TEST_CASE("every control and every solver give one answer on grids drawn at random") {
   constexpr unsigned grids = 150;
-  const std::vector all_but_one{SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED,
-                                SolverType::DC};
+  const std::vector all_but_one{SolverType::NR,   SolverType::LM, SolverType::PowellDogLeg, SolverType::FASTDECOUPLED,
+                                SolverType::HELM, SolverType::DC};
   std::map<SolverType, unsigned> solved;
   for (unsigned seed = 0; seed < grids; ++seed) {
     RandomGrid random(seed);

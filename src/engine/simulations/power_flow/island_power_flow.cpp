@@ -40,6 +40,7 @@ NumericPowerFlowResults IslandPowerFlow::solve(SolverType method, const arma::cx
       case SolverType::PowellDogLeg:
       case SolverType::GAUSS:
       case SolverType::FASTDECOUPLED:
+      case SolverType::HELM:
         return iterate(method, with_set_points(V), problem_, logger_);
       case SolverType::DC:
         return solve_dc();
@@ -125,13 +126,14 @@ class IterativeSolver {
     settings_.tolerance = tolerance;
     if (method_ == SolverType::GAUSS) return solve_gauss_seidel(problem_, V, settings_, logger_);
     if (method_ == SolverType::FASTDECOUPLED) return solve_fast_decoupled(problem_, V, settings_, logger_);
+    if (method_ == SolverType::HELM) return solve_holomorphic_embedding(problem_, V, settings_, logger_);
     return run(method_, V, settings_, logger_);
   }
 
   /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there one step of
   /// Newton's method leaves so little open that the outputs of all devices balance, and are those of all solvers.
   void refine(arma::cx_vec& V, SolverOutcome& outcome) {
-    if (!outcome.converged || outcome.error <= balanced) return;
+    if (!outcome.converged || outcome.error <= balanced || method_ == SolverType::HELM) return;
     Logger silent;
     arma::cx_vec refined = V;
     const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 1}, silent).error;

@@ -20,7 +20,7 @@
 #include <algorithm>
 #include <numbers>
 
-#include "utils/sparse_lu.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
@@ -245,33 +245,12 @@ class Builder {
       V[conductors * bus + B] = Vbus * std::polar(1.0, -third_of_a_turn);
       V[conductors * bus + C] = Vbus * std::polar(1.0, third_of_a_turn);
     }
-    if (const auto unloaded = solve_unloaded(V)) V = *unloaded;
+    const arma::uvec free = circuit_.free.head(circuit_.free.n_elem - stars_.size());
+    if (const auto unloaded = unloaded_voltages(circuit_.Y, free, V)) V = *unloaded;
     for (std::size_t i = 0; i < stars_.size(); ++i) {
       const arma::uword first = conductors * stars_[i].bus;
       V[circuit_.n_bus_nodes + i] = solve_star_point(stars_[i].S, V.subvec(first + A, first + C));
     }
-  }
-
-  /// Y V = 0 at the free nodes of the buses; all others keep their voltage.
-  std::optional<arma::cx_mat> solve_unloaded(const arma::cx_vec& V) const {
-    std::vector<bool> keeps(V.n_elem, true);
-    for (const auto node : circuit_.free) keeps[node] = node >= circuit_.n_bus_nodes;
-    std::vector<arma::uword> places;
-    std::vector<Complex> values;
-    arma::cx_vec rhs(V.n_elem, arma::fill::zeros);
-    for (auto entry = circuit_.Y.begin(); entry != circuit_.Y.end(); ++entry) {
-      if (keeps[entry.row()]) continue;
-      places.insert(places.end(), {entry.row(), entry.col()});
-      values.push_back(*entry);
-    }
-    for (arma::uword node = 0; node < V.n_elem; ++node) {
-      if (!keeps[node]) continue;
-      places.insert(places.end(), {node, node});
-      values.push_back(1.0);
-      rhs[node] = V[node];
-    }
-    const arma::sp_cx_mat A(arma::umat(places.data(), 2, values.size()), arma::cx_vec(values), V.n_elem, V.n_elem);
-    return solve(A, rhs);
   }
 
   struct DeltaWinding {

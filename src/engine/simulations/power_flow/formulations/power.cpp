@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "utils/sparse_lu.hpp"
+
 namespace zelk {
 
 arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
@@ -21,6 +23,28 @@ arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
   arma::cx_vec S = compute_currents(Ybus, V);
   for (arma::uword i = 0; i < S.n_elem; ++i) S[i] = plain_product(V[i], std::conj(S[i]));
   return S;
+}
+
+// With Y V = 0 in the rows of the free buses and V = V in the others.
+std::optional<arma::cx_vec> unloaded_voltages(const arma::sp_cx_mat& Y, const arma::uvec& free, const arma::cx_vec& V) {
+  std::vector<bool> is_free(V.n_elem);
+  for (const auto bus : free) is_free[bus] = true;
+  std::vector<arma::uword> places;
+  std::vector<std::complex<double>> values;
+  const auto add = [&](arma::uword row, arma::uword column, std::complex<double> value) {
+    places.insert(places.end(), {row, column});
+    values.push_back(value);
+  };
+  arma::cx_vec rhs = V;
+  rhs(free).zeros();
+  for (auto entry = Y.begin(); entry != Y.end(); ++entry) {
+    if (is_free[entry.row()]) add(entry.row(), entry.col(), *entry);
+  }
+  for (arma::uword bus = 0; bus < V.n_elem; ++bus) {
+    if (!is_free[bus]) add(bus, bus, 1.0);
+  }
+  const arma::sp_cx_mat A(arma::umat(places.data(), 2, values.size()), arma::cx_vec(values), V.n_elem, V.n_elem);
+  return solve(A, rhs);
 }
 
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va) {

@@ -4,6 +4,7 @@
 
 #include <armadillo>
 #include <complex>
+#include <optional>
 
 namespace zelk {
 
@@ -17,6 +18,10 @@ arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V
 
 /// S = V · conj(Ybus V)
 arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V);
+
+/// The voltages at which nothing is fed into the `free` buses while all others keep theirs. Nothing where Y leaves them
+/// open.
+std::optional<arma::cx_vec> unloaded_voltages(const arma::sp_cx_mat& Y, const arma::uvec& free, const arma::cx_vec& V);
 
 /// V = Vm e^(j Va)
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va);

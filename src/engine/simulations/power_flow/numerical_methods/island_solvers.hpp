@@ -14,6 +14,9 @@ SolverOutcome solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec& V, 
                                  Logger& logger);
 SolverOutcome solve_fast_decoupled(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
                                    Logger& logger);
+/// Its iterations are terms of a series.
+SolverOutcome solve_holomorphic_embedding(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
+                                          Logger& logger);
 
 struct DcSolution {
   arma::cx_vec V;
