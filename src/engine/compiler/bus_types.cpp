@@ -13,7 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <numeric>
 
 #include "engine/core/logger.hpp"
 
@@ -212,14 +212,20 @@ Bits find_sources(const NumericalCircuit& circuit) {
 
 bool has_source(const NumericalCircuit& island) { return std::ranges::contains(find_sources(island), true); }
 
+std::optional<arma::uword> strongest_source(const arma::uvec& buses, const Bits& sources, const arma::vec& P) {
+  std::optional<arma::uword> strongest;
+  for (const arma::uword bus : buses) {
+    if (sources[bus] && (!strongest || P(bus) > std::max(P(*strongest), 0.0))) strongest = bus;
+  }
+  return strongest;
+}
+
 std::vector<BusMode> types_with_slack(const NumericalCircuit& island, const arma::vec& P) {
   const std::vector<BusMode>& types = island.bus_data.bus_types;
   if (std::ranges::contains(types, BusMode::Slack)) return types;
-  const Bits sources = buses_of_units(island);
-  std::optional<std::size_t> slack;
-  for (std::size_t i = 0; i < sources.size(); ++i) {
-    if (sources[i] && (!slack || P(i) > std::max(P(*slack), 0.0))) slack = i;
-  }
+  arma::uvec buses(types.size());
+  std::iota(buses.begin(), buses.end(), arma::uword{0});
+  const auto slack = strongest_source(buses, buses_of_units(island), P);
   if (!slack) return types;
   std::vector<BusMode> given = given_bus_types(island);
   given[*slack] = BusMode::Slack;

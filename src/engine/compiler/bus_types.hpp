@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -55,6 +56,9 @@ BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<B
 /// whatever links end there.
 Bits find_sources(const NumericalCircuit& circuit);
 bool has_source(const NumericalCircuit& island);
+
+/// The source among the buses that has the most power `P`; the first of several, and also one that has none.
+std::optional<arma::uword> strongest_source(const arma::uvec& buses, const Bits& sources, const arma::vec& P);
 
 /// The types of an island's buses with a slack bus: where none is given, the source that has the most power `P` becomes
 /// it. Without a machine, battery or external grid that holds a voltage there is none.

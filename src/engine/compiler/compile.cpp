@@ -116,8 +116,19 @@ NumericalCircuit StepCompiler::compile(Logger& logger, std::size_t t_idx) {
     throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
   }
   compilation_->fill_records(logger, t_idx);
+  return compile_without(logger, {});
+}
 
+NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const {
+  const MultiCircuit& grid = compilation_->grid;
   NumericalCircuit circuit = compilation_->circuit;
+  for (const auto& [position, kind] : devices) {
+    for_each_record([&](const auto& record) {
+      if constexpr (requires { (circuit.*record.data).active; }) {
+        if (record.kind == kind) (circuit.*record.data).active(position) = 0;
+      }
+    });
+  }
   circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
   std::vector<BusMode> given = circuit.bus_data.bus_types;
   std::ranges::replace(given, BusMode::PQ, BusMode{});

@@ -44,6 +44,10 @@ class StepCompiler {
 
   NumericalCircuit compile(Logger& logger, std::size_t t_idx);
 
+  /// The step compiled last once more, as if these devices had been out of service from the beginning. Any number of
+  /// threads may ask for it.
+  NumericalCircuit compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const;
+
  private:
   std::unique_ptr<Compilation> compilation_;
 };

@@ -1,5 +1,6 @@
 #include "engine/simulations/contingencies/linear_network.hpp"
 
+#include <algorithm>
 #include <format>
 #include <numbers>
 #include <stdexcept>
@@ -8,28 +9,18 @@
 
 namespace zelk {
 
-bool SharedLu::factorise(arma::sp_mat A) {
-  A_ = std::move(A);
-  idle_.resize(1);
-  return idle_[0].factorise(A_);
+SharedLu::SharedLu(arma::sp_mat A)
+    : A_(std::move(A)), factors_([this] {
+        SparseLu<double> lu;
+        is_regular_ = lu.factorise(A_);
+        return lu;
+      }) {
+  factors_.lend([](const SparseLu<double>&) {});
 }
 
 arma::mat SharedLu::solve(arma::mat B) const {
-  SparseLu<double> lu;
-  bool is_ready = false;
-  {
-    const std::lock_guard lock(mutex_);
-    if (!idle_.empty()) {
-      lu = std::move(idle_.back());
-      idle_.pop_back();
-      is_ready = true;
-    }
-  }
-  if (!is_ready && !lu.factorise(A_)) throw std::logic_error("SharedLu::solve: the matrix is singular");
-  arma::mat X = lu.solve(std::move(B));
-  const std::lock_guard lock(mutex_);
-  idle_.push_back(std::move(lu));
-  return X;
+  factors_.lend([&](SparseLu<double>& lu) { B = lu.solve(std::move(B)); });
+  return B;
 }
 
 namespace {
@@ -108,8 +99,8 @@ void LinearNetwork::add(const NumericalCircuit& circuit, bool converters_as_setp
     check_sides(circuit);
     Bbus += converter_couplings(circuit, converters_as_setpoint);
   }
-  auto lu = std::make_unique<SharedLu>();
-  if (!lu->factorise(sp_submatrix(Bbus, free, free))) {
+  auto lu = std::make_unique<const SharedLu>(sp_submatrix(Bbus, free, free));
+  if (!lu->is_regular()) {
     return logger.add_error("The linear network is singular: nothing is known of the island of", name);
   }
 
@@ -121,6 +112,14 @@ void LinearNetwork::add(const NumericalCircuit& circuit, bool converters_as_setp
   island_of_bus.elem(buses).fill(static_cast<arma::sword>(islands.size()));
   for (std::size_t i = 0; i < buses.n_elem; ++i) types[buses[i]] = indices.types[i];
   islands.push_back({buses, buses.elem(references), buses.elem(free), std::move(lu)});
+}
+
+bool LinearNetwork::operator==(const LinearNetwork& other) const {
+  return std::ranges::equal(island_of_bus, other.island_of_bus) && std::ranges::equal(b, other.b) &&
+         std::ranges::equal(F, other.F) && std::ranges::equal(T, other.T) &&
+         std::ranges::equal(islands, other.islands, [](const Island& a, const Island& b) {
+           return std::ranges::equal(a.references, b.references);
+         });
 }
 
 arma::mat LinearNetwork::angles(const arma::mat& P) const {

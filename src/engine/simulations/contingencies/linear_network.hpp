@@ -7,12 +7,13 @@
 //
 // Phase shifts are left out: they move the flows, and not how the flows follow the powers.
 
+#include <atomic>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
+#include "engine/core/pool.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace zelk {
@@ -20,14 +21,16 @@ namespace zelk {
 /// Solves with one matrix from any number of threads. Each works with factors of its own, made when they are needed.
 class SharedLu {
  public:
-  /// False when the matrix is singular.
-  [[nodiscard]] bool factorise(arma::sp_mat A);
+  explicit SharedLu(arma::sp_mat A);
+
+  /// False when the matrix is singular: then there is nothing to solve.
+  bool is_regular() const { return is_regular_; }
   arma::mat solve(arma::mat B) const;
 
  private:
   arma::sp_mat A_;
-  mutable std::mutex mutex_;
-  mutable std::vector<SparseLu<double>> idle_;
+  mutable Pool<SparseLu<double>> factors_;
+  std::atomic<bool> is_regular_ = true;
 };
 
 /// A circuit's islands, factorised once. It is only read afterwards, by any number of threads. What an island without a
@@ -38,7 +41,7 @@ class LinearNetwork {
     arma::uvec buses;  // ascending
     arma::uvec references;
     arma::uvec free;  // the others
-    std::unique_ptr<SharedLu> lu;
+    std::unique_ptr<const SharedLu> lu;
   };
 
   std::vector<Island> islands;
@@ -52,6 +55,9 @@ class LinearNetwork {
   /// Converters take no part in the flows. Where AC and DC sides meet in one, a weak coupling ties their angles: of
   /// 0.01, or with `converters_as_setpoint` false the droop of those that follow the angles.
   explicit LinearNetwork(const NumericalCircuit& nc, bool converters_as_setpoint = false);
+
+  /// The same islands, branches and references.
+  bool operator==(const LinearNetwork& other) const;
 
   /// The angles for each column of powers. References take up what is missing.
   arma::mat angles(const arma::mat& P) const;

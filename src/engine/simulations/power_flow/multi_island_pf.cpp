@@ -13,9 +13,6 @@
 
 namespace zelk {
 
-namespace {
-
-/// Each step once, however often it was asked for: two workers must not write the same one.
 std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
                                           const std::optional<std::vector<std::uint64_t>>& time_indices) {
   std::vector<std::uint64_t> steps(grid.nt);
@@ -26,21 +23,35 @@ std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
   return steps;
 }
 
-/// The voltages stored in the grid as a start. Unlike a stored guess they replace no set point, and the angles turn
-/// with the slack bus. A bus that was dead starts anew.
-arma::cx_vec existing_solution(const MultiCircuit& grid, const NumericalCircuit& nc, std::size_t t) {
+CompileOptions compile_options_for(const PowerFlowOptions& options) {
+  return {.use_stored_guess = options.use_stored_guess,
+          .control_remote_voltage = options.control_remote_voltage,
+          .apply_temperature = options.apply_temperature_correction,
+          .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
+          .control_taps_modules = options.control_taps_modules,
+          .control_taps_phase = options.control_taps_phase};
+}
+
+arma::cx_vec start_from(const NumericalCircuit& nc, const arma::cx_vec& solution) {
   const BusData& buses = nc.bus_data;
-  arma::cx_vec stored(buses.nbus);
-  for (std::size_t i = 0; i < buses.nbus; ++i) stored[i] = grid.buses[i]->get_voltage_guess(true, t);
   const std::size_t slack = std::ranges::find(buses.bus_types, BusMode::Slack) - buses.bus_types.begin();
-  const double turn = slack < buses.nbus ? std::arg(buses.Vbus[slack]) - std::arg(stored[slack]) : 0.0;
+  const double turn = slack < buses.nbus ? std::arg(buses.Vbus[slack]) - std::arg(solution(slack)) : 0.0;
 
   arma::cx_vec V = buses.Vbus;
   for (std::size_t i = 0; i < buses.nbus; ++i) {
-    if (buses.bus_types[i] == BusMode::Slack || stored[i] == 0.0) continue;
-    V[i] = std::polar(std::abs(buses.is_vm_controlled[i] ? V[i] : stored[i]), std::arg(stored[i]) + turn);
+    if (buses.bus_types[i] == BusMode::Slack || solution(i) == 0.0) continue;
+    V[i] = std::polar(std::abs(buses.is_vm_controlled[i] ? V[i] : solution[i]), std::arg(solution[i]) + turn);
   }
   return V;
+}
+
+namespace {
+
+/// The voltages stored in the grid. Unlike a stored guess they replace no set point.
+arma::cx_vec existing_solution(const MultiCircuit& grid, std::size_t t) {
+  arma::cx_vec stored(grid.buses.size());
+  for (std::size_t i = 0; i < stored.n_elem; ++i) stored[i] = grid.buses[i]->get_voltage_guess(true, t);
+  return stored;
 }
 
 /// What a thread keeps from one step to the next.
@@ -57,13 +68,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps);
   results.tic();
-  const CompileOptions compile_options{.use_stored_guess = options.use_stored_guess,
-                                       .control_remote_voltage = options.control_remote_voltage,
-                                       .apply_temperature = options.apply_temperature_correction,
-                                       .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
-                                       .control_taps_modules = options.control_taps_modules,
-                                       .control_taps_phase = options.control_taps_phase};
-  const StepCompiler compiler(grid, compile_options);
+  const StepCompiler compiler(grid, compile_options_for(options));
   Pool<Worker> workers([&] { return Worker{compiler, {}}; });
   StepLogs logs(logger);
   ProgressBar progress(steps.size());
@@ -73,7 +78,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
       Logger log;
       const NumericalCircuit nc = worker.compiler.compile(log, steps[i]);
       std::optional<arma::cx_vec> V_guess;
-      if (options.initialize_with_existing_solution) V_guess = existing_solution(grid, nc, steps[i]);
+      if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, steps[i]));
       const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
       results.set_at(step, steps[i]);
       log.merge(step.logger);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/grid/multi_circuit.hpp"
+#include "engine/compiler/compile.hpp"
 #include "engine/simulations/power_flow/power_flow_options.hpp"
 #include "engine/simulations/power_flow/power_flow_results.hpp"
 
@@ -12,5 +12,18 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
                                  const std::optional<std::vector<std::uint64_t>>& time_indices = {},
                                  const Logger& logger = {},
                                  const std::optional<ClusteringResults>& clustering_results = {});
+
+// What other studies that solve power flows share with it.
+
+/// The given steps or all, ascending and each once: two workers must not write the same one.
+std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
+                                          const std::optional<std::vector<std::uint64_t>>& time_indices);
+
+/// How a grid is compiled for a power flow.
+CompileOptions compile_options_for(const PowerFlowOptions& options);
+
+/// Voltages to start from, given a solution for each bus of the grid. Set points stay those of the circuit, and the
+/// angles turn with its slack bus. A bus that was dead starts anew.
+arma::cx_vec start_from(const NumericalCircuit& nc, const arma::cx_vec& solution);
 
 }  // namespace zelk

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/simulations/contingencies/branch_area_info.hpp"
+#include "engine/simulations/contingencies/contingency_options.hpp"
+#include "engine/simulations/contingencies/linear_outages.hpp"
+#include "engine/simulations/contingencies/outage_findings.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
+
+namespace zelk {
+
+/// What all time steps of a study share.
+struct ContingencyStudy {
+  const MultiCircuit& grid;
+  const ContingencyAnalysisOptions& options;
+  StepCompiler compiler;
+  BranchAreaInfo areas;
+  std::vector<Outage> outages;
+  Logger log;  // of the devices that contingencies name in vain
+
+  /// `t` is any step that will be studied. Refuses methods that there are not.
+  ContingencyStudy(const MultiCircuit& grid, const ContingencyAnalysisOptions& options, std::size_t t);
+
+  OverloadJudge make_judge(const NumericalCircuit& nc, std::size_t t) const;
+};
+
+/// A time step before anything fails.
+struct IntactStep {
+  std::size_t t;
+  Logger log;
+  StepCompiler compiler;
+  NumericalCircuit nc;
+  NumericPowerFlowResults results;
+  OverloadJudge judge;
+
+  IntactStep(const ContingencyStudy& study, std::size_t t);
+};
+
+/// Consecutive outages: [first, last).
+struct OutageRange {
+  std::size_t first;
+  std::size_t last;
+};
+
+/// Studies some outages at some time steps with the solver of the options, and leaves in `findings` what it finds out
+/// about each step. A snapshot, if there is one, gets every power flow.
+using StudyOutages =
+    std::function<void(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot)>;
+
+// Either method prepares the steps, and then answers from any number of threads.
+StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps);
+StudyOutages power_flow_study(const ContingencyStudy& study, const std::vector<IntactStep>& steps);
+
+}  // namespace zelk

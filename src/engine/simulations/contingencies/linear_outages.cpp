@@ -1,0 +1,269 @@
+#include "engine/simulations/contingencies/linear_outages.hpp"
+
+#include <algorithm>
+
+#include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
+namespace zelk {
+
+bool OutagePart::operator==(const OutagePart& other) const {
+  return is_live == other.is_live && released == other.released && std::ranges::equal(buses, other.buses) &&
+         std::ranges::equal(balancing, other.balancing) && std::ranges::equal(shares, other.shares);
+}
+
+namespace {
+
+/// The buses whose active power depends on their voltage.
+Bits find_voltage_dependence(const NumericalCircuit& nc) {
+  Bits depends(nc.bus_data.nbus);
+  const LoadData& loads = nc.load_data;
+  for (std::size_t k = 0; k < loads.nelm; ++k) {
+    const bool is_constant = loads.I[k].real() == 0.0 && loads.Y[k].real() == 0.0;
+    if (loads.active[k] && loads.bus_idx[k] >= 0 && !is_constant) depends[loads.bus_idx[k]] = true;
+  }
+  const ShuntData& shunts = nc.shunt_data;
+  for (std::size_t k = 0; k < shunts.nelm; ++k) {
+    if (shunts.active[k] && shunts.bus_idx[k] >= 0 && shunts.Y[k].real() != 0.0) depends[shunts.bus_idx[k]] = true;
+  }
+  return depends;
+}
+
+Bits find_differing_taps(const PassiveBranchData& branches, std::size_t nbus) {
+  Bits differ(nbus);
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (branches.F[k] >= 0 && branches.virtual_tap_f[k] != 1.0) differ[branches.F[k]] = true;
+    if (branches.T[k] >= 0 && branches.virtual_tap_t[k] != 1.0) differ[branches.T[k]] = true;
+  }
+  return differ;
+}
+
+}  // namespace
+
+LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
+                       std::shared_ptr<const LinearNetwork> network, bool distributed_slack)
+    : nc_(std::move(nc)),
+      results_(std::move(results)),
+      network_(std::move(network)),
+      distributed_slack_(distributed_slack),
+      flows_(arma::real(results_.Sf)),
+      P_(arma::real(nc_.get_power_injections())),
+      scheduled_(arma::real(injections_at(nc_.get_power_injections(), nc_.get_current_injections(),
+                                          nc_.get_admittance_injections(), arma::abs(results_.V)))),
+      sources_(find_sources(nc_)),
+      follows_voltage_(find_voltage_dependence(nc_)),
+      taps_differ_(find_differing_taps(nc_.passive_branch_data, nc_.bus_data.nbus)) {
+  // Converters follow their controls, and which unit regulates a remote bus can change with every branch.
+  is_intricate_ = arma::any(nc_.vsc_data.active);
+  for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
+    const BusMode type = nc_.bus_data.bus_types[i];
+    if (follows_voltage_[i] && (type == BusMode::P || type == BusMode::PQV)) is_intricate_ = true;
+  }
+  for (const LinearNetwork::Island& island : network_->islands) {
+    if (distributed_slack && island.references.n_elem > 1) is_intricate_ = true;
+  }
+}
+
+std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {
+  const NetworkOutage& rest = factors.outage;
+  if (!rest.is_accurate() || changes_compilation(outage)) return std::nullopt;
+  if (!outage.units.empty() && !rest.parts.empty()) return std::nullopt;
+  arma::vec installed = nc_.bus_data.installed_power;
+  arma::vec P = lost_power(outage, installed);
+  const bool moves_power_alone = outage.units.empty() && rest.parts.empty();
+  const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
+  if (!parts || (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live))) return std::nullopt;
+  add_lost_links(*parts, P);
+  for (const OutagePart& part : *parts) {
+    if (part.released) P[*part.released] -= scheduled_[*part.released];
+  }
+
+  const auto balance = [&](arma::mat powers) {
+    for (const OutagePart& part : *parts) {
+      if (!part.is_live) {
+        powers.rows(part.buses).zeros();
+      } else if (!part.balancing.is_empty()) {
+        const arma::rowvec missing = arma::sum(powers.rows(part.buses), 0);
+        powers.rows(part.balancing) -= part.shares * missing;
+      }
+    }
+    return powers;
+  };
+  if (factors.per_MW.is_empty() || factors.parts != *parts) {
+    const arma::mat angles = rest.parts.empty() ? rest.transfer_angles() : rest.angles(balance(rest.lost_transfers()));
+    factors.per_MW = network_->flows(angles);
+    factors.parts = *parts;
+  }
+  arma::vec flows = flows_ + factors.per_MW * flows_.elem(rest.branches);
+  if (!P.is_zero()) flows += network_->flows(rest.angles(balance(P)));
+  flows.elem(rest.branches).zeros();
+  for (const OutagePart& part : *parts) {
+    if (part.is_live) continue;
+    Bits is_dead(nc_.bus_data.nbus);
+    for (const auto bus : part.buses) is_dead[bus] = true;
+    for (std::size_t k = 0; k < flows.n_elem; ++k) {
+      if (network_->b[k] != 0.0 && is_dead[network_->F[k]]) flows[k] = 0.0;
+    }
+  }
+  return flows;
+}
+
+// What a new compilation would change
+
+bool LinearStep::changes_compilation(const Outage& outage) const {
+  if (is_intricate_) return true;
+  const PassiveBranchData& branches = nc_.passive_branch_data;
+  for (const auto k : outage.branches) {
+    if (!branches.active[k]) continue;
+    if (branches.F[k] == branches.T[k]) return true;  // a closed switch
+    const auto regulated = nc_.active_branch_data.tap_controlled_buses[k];
+    if (regulated >= 0 && follows_voltage_.at(regulated)) return true;
+    for (const auto bus : {branches.F[k], branches.T[k]}) {
+      if (bus >= 0 && follows_voltage_[bus] && taps_differ_[bus]) return true;
+    }
+  }
+  return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) { return changes_compilation(unit); });
+}
+
+/// Without a slack bus in the data, the units decide which bus is the reference.
+bool LinearStep::is_at_set_reference(arma::sword bus) const {
+  if (bus < 0 || network_->island_of_bus[bus] < 0) return true;
+  const arma::uvec& references = network_->islands[network_->island_of_bus[bus]].references;
+  return std::ranges::all_of(references, [&](auto i) { return nc_.bus_data.bus_types[i] == BusMode::Slack; });
+}
+
+bool LinearStep::changes_compilation(const Outage::Unit& unit) const {
+  const auto k = static_cast<std::size_t>(unit.device.position);
+  const auto leaves_voltage = [&](const auto& units) {
+    const auto bus = units.bus_idx[k];
+    return !is_at_set_reference(bus) || (unit.is_off && bus >= 0 && units.controllable[k] && follows_voltage_[bus]);
+  };
+  const auto leaves_slack = [&](const GeneratorData& machines) {
+    const auto bus = machines.bus_idx[k];
+    return distributed_slack_ && bus >= 0 && network_->types[bus] == BusMode::Slack;
+  };
+  switch (unit.device.kind) {
+    case DeviceKindCode::Generator:
+      return leaves_voltage(nc_.generator_data) || leaves_slack(nc_.generator_data);
+    case DeviceKindCode::Battery:
+      return leaves_voltage(nc_.battery_data) || leaves_slack(nc_.battery_data);
+    case DeviceKindCode::Load:
+      return leaves_voltage(nc_.load_data) || (unit.is_off && nc_.load_data.is_slack[k]);
+    case DeviceKindCode::Shunt:
+      return leaves_voltage(nc_.shunt_data);
+    case DeviceKindCode::Hvdc: {
+      if (!unit.is_off) return true;
+      const auto is_simple = [&](arma::sword bus) { return bus < 0 || !follows_voltage_[bus]; };
+      const HvdcData& lines = nc_.hvdc_data;
+      return !is_simple(lines.F[k]) || !is_simple(lines.T[k]) || !is_at_set_reference(lines.F[k]) ||
+             !is_at_set_reference(lines.T[k]);
+    }
+    default:
+      return true;
+  }
+}
+
+// Power that the buses lose, as a change of what enters them
+
+arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) const {
+  arma::vec P(nc_.bus_data.nbus, arma::fill::zeros);
+  const auto add = [&](arma::sword bus, double power) {
+    if (bus >= 0) P[bus] += power;
+  };
+  // A slack bus delivers what is missing, or where machines share that its part of it, whatever its units are set to.
+  const auto add_set_power = [&](arma::sword bus, double power) {
+    if (bus >= 0 && network_->types[bus] != BusMode::Slack) P[bus] += power;
+  };
+  for (const Outage::Unit& unit : outage.units) {
+    const auto k = static_cast<std::size_t>(unit.device.position);
+    const double lost = unit.is_off ? 1.0 : 1.0 - unit.remaining;
+    const auto lose = [&](const GeneratorData& machines, const arma::vec& output) {
+      if (!machines.active[k] || machines.bus_idx[k] < 0) return;
+      add_set_power(machines.bus_idx[k], -lost * (unit.is_off ? output[k] : machines.p[k]));
+      if (unit.is_off) installed[machines.bus_idx[k]] -= machines.installed_p[k];
+    };
+    const auto voltage = [&](arma::sword bus) { return bus < 0 ? 0.0 : std::abs(results_.V[bus]); };
+    if (unit.device.kind == DeviceKindCode::Generator) {
+      lose(nc_.generator_data, results_.gen_p);
+    } else if (unit.device.kind == DeviceKindCode::Battery) {
+      lose(nc_.battery_data, results_.battery_p);
+    } else if (unit.device.kind == DeviceKindCode::Load && nc_.load_data.active[k]) {
+      const LoadData& loads = nc_.load_data;
+      const double Vm = unit.is_off ? voltage(loads.bus_idx[k]) : 0.0;  // only constant power is scaled
+      add_set_power(loads.bus_idx[k], lost * (loads.S[k] + (loads.I[k] + loads.Y[k] * Vm) * Vm).real());
+    } else if (unit.device.kind == DeviceKindCode::Shunt && nc_.shunt_data.active[k]) {
+      const double Vm = voltage(nc_.shunt_data.bus_idx[k]);
+      add(nc_.shunt_data.bus_idx[k], lost * nc_.shunt_data.Y[k].real() * Vm * Vm);
+    } else if (unit.device.kind == DeviceKindCode::Hvdc) {
+      add(nc_.hvdc_data.F[k], results_.Sf_hvdc[k].real());
+      add(nc_.hvdc_data.T[k], results_.St_hvdc[k].real());
+    }
+  }
+  return P;
+}
+
+/// An HVDC line carries no power to a dead part.
+void LinearStep::add_lost_links(const std::vector<OutagePart>& parts, arma::vec& P) const {
+  const HvdcData& lines = nc_.hvdc_data;
+  if (lines.nelm == 0) return;
+  Bits is_dead(nc_.bus_data.nbus);
+  for (const OutagePart& part : parts) {
+    for (const auto bus : part.buses) is_dead[bus] = !part.is_live;
+  }
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    if (lines.F[k] < 0 || lines.T[k] < 0 || (!is_dead[lines.F[k]] && !is_dead[lines.T[k]])) continue;
+    P[lines.F[k]] += results_.Sf_hvdc[k].real();
+    P[lines.T[k]] += results_.St_hvdc[k].real();
+  }
+}
+
+// Parts
+
+/// Nothing when another bus becomes the reference of the part that has one.
+std::optional<OutagePart> LinearStep::describe(const arma::uvec& buses, const arma::vec& installed) const {
+  OutagePart part{.buses = buses, .is_live = true, .balancing = {}, .shares = {}};
+  const auto is_slack = [&](arma::uword bus) { return nc_.bus_data.bus_types[bus] == BusMode::Slack; };
+  if (std::ranges::none_of(buses, is_slack)) {
+    const auto slack = strongest_source(buses, sources_, P_);
+    part.is_live = slack.has_value();
+    if (!slack) return part;
+    const bool is_reference = network_->types[*slack] == BusMode::Slack;
+    const auto has_reference = [&](arma::uword bus) { return network_->types[bus] == BusMode::Slack; };
+    if (!is_reference && std::ranges::any_of(buses, has_reference)) return std::nullopt;
+    if (!is_reference) {
+      part.balancing = {*slack};
+      part.shares = {1.0};
+    }
+  }
+  if (distributed_slack_) {
+    const arma::vec power = installed.elem(buses);
+    const double total = arma::accu(power);
+    if (total > 0.0 && std::isfinite(total)) {
+      if (!part.balancing.is_empty()) part.released = part.balancing[0];
+      part.balancing = buses.elem(arma::find(power));
+      part.shares = arma::nonzeros(power) / total;
+    }
+  }
+  return part;
+}
+
+std::optional<std::vector<OutagePart>> LinearStep::find_parts(const NetworkOutage& outage,
+                                                              const arma::vec& installed) const {
+  std::vector<OutagePart> parts;
+  const auto add = [&](const arma::uvec& buses) {
+    auto part = describe(buses, installed);
+    if (part) parts.push_back(std::move(*part));
+    return part.has_value();
+  };
+  if (outage.parts.empty() && distributed_slack_) {
+    for (const LinearNetwork::Island& island : network_->islands) {
+      if (!add(island.buses)) return std::nullopt;
+    }
+  }
+  for (const arma::uvec& buses : outage.parts) {
+    if (!add(buses)) return std::nullopt;
+  }
+  return parts;
+}
+
+}  // namespace zelk

@@ -1,0 +1,135 @@
+#include <format>
+
+#include "engine/core/interrupt.hpp"
+#include "engine/simulations/contingencies/contingency_study.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr double no_rating = 1e-9;
+
+/// A circuit's branches that carry nothing by definition.
+bool is_idle(const NumericalCircuit& nc, const NumericPowerFlowResults& results, const Flags& conducting,
+             std::size_t k) {
+  return !conducting[k] || results.V(nc.passive_branch_data.F[k]) == 0.0;
+}
+
+NumericPowerFlowResults solve_dc(const NumericalCircuit& nc, PowerFlowOptions options) {
+  options.solver_type = SolverType::DC;
+  return multi_island_pf_nc(nc, options);
+}
+
+class LinearStudy {
+ public:
+  LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
+    for (IntactStep& step : steps) {
+      if (!step.results.converged) {
+        step.log.add_error("None of the outages is solved: the power flow of the intact grid has no solution",
+                           std::format("t={}", step.t));
+      }
+      networks_.push_back(find_network(step.nc));
+      linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options.distributed_slack);
+    }
+  }
+
+  void run(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
+    for (std::size_t c = range.first; c < range.last; ++c) {
+      std::optional<OutageFactors> factors;
+      for (std::size_t i = 0; i < steps_.size(); ++i) {
+        check_interrupt();
+        if (i == 0 || networks_[i] != networks_[i - 1]) {
+          factors.emplace(NetworkOutage(*networks_[i], study_.outages[c].branches));
+        }
+        study_outage(c, i, *factors, findings[i], snapshot);
+      }
+    }
+  }
+
+ private:
+  /// Steps with the same branches in service share one network.
+  std::shared_ptr<const LinearNetwork> find_network(const NumericalCircuit& nc) const {
+    auto network = std::make_shared<const LinearNetwork>(nc);
+    if (!networks_.empty() && *networks_.back() == *network) return networks_.back();
+    return network;
+  }
+
+  void study_outage(std::size_t c, std::size_t i, OutageFactors& factors, OutageFindings& findings,
+                    ContingencySnapshotResults* snapshot) const {
+    const IntactStep& step = steps_[i];
+    const Outage& outage = study_.outages[c];
+    std::optional<arma::vec> flows;
+    if (step.results.converged) {
+      flows = linear_[i].flows_after(outage, factors);
+      if (!flows) flows = flows_of_new_circuit(outage, i);
+      if (!flows)
+        findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
+    }
+    const bool is_reported = study_.options.detailed_massive_report;
+    if (!flows) {
+      if (is_reported) step.judge.report_unsolved(c, outage.group->name, findings.report);
+      return;
+    }
+    const arma::vec loading = *flows / (step.judge.contingency_rates + no_rating);
+    if (snapshot) {
+      snapshot->set_contingency(*flows, loading, c);
+    } else {
+      findings.raise(*flows, loading);
+    }
+    if (!is_reported) return;
+    const arma::vec& before = linear_[i].flows();
+    const arma::vec rates = step.judge.rates + no_rating;
+    const arma::vec base_loading = before / rates;
+    const arma::vec judged_loading = *flows / rates;
+    if (c == 0) step.judge.judge_base(before, findings.report);
+    step.judge.judge({.position = c,
+                      .name = outage.group->name,
+                      .base_flow = before,
+                      .base_loading = base_loading,
+                      .flow = *flows,
+                      .loading = judged_loading,
+                      .sensitivity = make_sensitivity(outage, step)},
+                     findings.report, findings.srap_used_power);
+  }
+
+  /// The flows of the DC power flow. Those of another power flow change by what the DC ones change.
+  std::optional<arma::vec> flows_of_new_circuit(const Outage& outage, std::size_t i) const {
+    const NumericalCircuit nc = compile_without(steps_[i].compiler, outage);
+    const NumericPowerFlowResults after = solve_dc(nc, study_.options.pf_options);
+    if (!after.converged) return std::nullopt;
+    arma::vec flows = arma::real(after.Sf);
+    if (study_.options.pf_options.solver_type == SolverType::DC) return flows;
+    const NumericPowerFlowResults before = solve_dc(steps_[i].nc, study_.options.pf_options);
+    const Flags conducting = nc.get_conducting_branches();
+    for (std::size_t k = 0; k < flows.n_elem; ++k) {
+      flows[k] = is_idle(nc, after, conducting, k) ? 0.0 : linear_[i].flows()[k] + flows[k] - before.Sf[k].real();
+    }
+    return flows;
+  }
+
+  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step) const {
+    return [this, &outage, &step, lin = std::shared_ptr<LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
+      if (!lin) {
+        lin = std::make_shared<LinearAnalysis>(compile_without(step.compiler, outage),
+                                               study_.options.lin_options.distribute_slack);
+      }
+      return lin->ptdf_rows({branch});
+    };
+  }
+
+  const ContingencyStudy& study_;
+  const std::vector<IntactStep>& steps_;
+  std::vector<std::shared_ptr<const LinearNetwork>> networks_;
+  std::vector<LinearStep> linear_;
+};
+
+}  // namespace
+
+StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps) {
+  const auto linear = std::make_shared<const LinearStudy>(study, steps);
+  return [linear](OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) {
+    linear->run(range, findings, snapshot);
+  };
+}
+
+}  // namespace zelk

@@ -1,0 +1,92 @@
+#include "engine/simulations/contingencies/outages.hpp"
+
+#include <algorithm>
+
+#include "engine/grid/device_classes.hpp"
+
+namespace zelk {
+
+std::map<std::string, Events> events_by_group(const MultiCircuit& grid) {
+  std::map<std::string, Events> groups;
+  for (const auto& event : grid.contingencies) {
+    if (event && event->group) groups[event->group->idtag].push_back(event);
+  }
+  return groups;
+}
+
+Events events_on_windings(const MultiCircuit& grid, const Events& events) {
+  Events all;
+  for (const auto& event : events) {
+    const std::size_t before = all.size();
+    const auto add_windings = [&](const auto& transformers) {
+      const auto transformer =
+          std::ranges::find(transformers, event->device_idtag, [](const auto& t) { return t->idtag; });
+      if (transformer == transformers.end()) return;
+      for (const auto& winding : (*transformer)->windings()) {
+        if (!winding) continue;
+        const auto part = std::make_shared<Contingency>(*event);
+        part->device_idtag = winding->idtag;
+        part->tpe = DeviceType::WindingDevice;
+        all.push_back(part);
+      }
+    };
+    add_windings(grid.transformer_3ws);
+    add_windings(grid.transformers_nw);
+    if (all.size() == before) all.push_back(event);
+  }
+  return all;
+}
+
+std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
+                                 NumericalCircuit circuit, Logger& logger) {
+  const auto events = events_by_group(grid);
+  std::vector<Outage> outages;
+  for (const auto& group : groups) {
+    if (!group || !group->active) continue;
+    Outage outage{.group = group, .events = {}, .branches = {}, .units = {}};
+    if (const auto entry = events.find(group->idtag); entry != events.end()) {
+      outage.events = events_on_windings(grid, entry->second);
+    }
+    std::vector<arma::uword> branches;
+    for (const auto& event : outage.events) {
+      const DevicePosition device = circuit.find_device_by_idtag(event->device_idtag);
+      const bool is_off = event->prop == ContingencyOperationTypes::Active;
+      if (device.kind == DeviceKindCode::NotFound) {
+        logger.add_warning("The grid does not have a device that a contingency names", event->device_idtag, "", "", "",
+                           "", group->name);
+      } else if (device.kind != DeviceKindCode::Branch) {
+        const auto known = std::ranges::find_if(outage.units, [&](const Outage::Unit& unit) {
+          return unit.device.kind == device.kind && unit.device.position == device.position;
+        });
+        Outage::Unit& unit = known == outage.units.end() ? outage.units.emplace_back(device) : *known;
+        if (is_off) {
+          unit.is_off = true;
+        } else {
+          unit.remaining *= event->value / 100.0;
+        }
+      } else if (is_off) {
+        branches.push_back(device.position);
+      }
+    }
+    outage.branches = branches;
+    outages.push_back(std::move(outage));
+  }
+  return outages;
+}
+
+NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage) {
+  std::vector<DevicePosition> devices;
+  for (const auto k : outage.branches) devices.push_back({static_cast<std::int64_t>(k), DeviceKindCode::Branch});
+  for (const Outage::Unit& unit : outage.units) {
+    if (unit.is_off) devices.push_back(unit.device);
+  }
+  Logger known;  // from the intact grid
+  NumericalCircuit circuit = compiler.compile_without(known, devices);
+  std::vector<std::shared_ptr<Contingency>> scaled;
+  std::ranges::copy_if(outage.events, std::back_inserter(scaled),
+                       [](const auto& event) { return event->prop != ContingencyOperationTypes::Active; });
+  if (!scaled.empty()) circuit.apply_contingencies(scaled);
+  return circuit;
+}
+
+}  // namespace zelk

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <deque>
+#include <map>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/groups.hpp"
+
+namespace zelk {
+
+using Events = std::deque<std::shared_ptr<Contingency>>;
+
+/// The events of each contingency group, by its idtag, in the order of the grid.
+std::map<std::string, Events> events_by_group(const MultiCircuit& grid);
+
+/// The events with those on transformers of several windings as events on each of the windings.
+Events events_on_windings(const MultiCircuit& grid, const Events& events);
+
+/// What fails at once: the devices that the events of a contingency group switch off or scale down.
+struct Outage {
+  /// A device that is no branch.
+  struct Unit {
+    DevicePosition device;
+    bool is_off = false;
+    double remaining = 1.0;  // share of its power, where it is not off
+  };
+
+  std::shared_ptr<ContingencyGroup> group;
+  Events events;
+  arma::uvec branches;
+  std::vector<Unit> units;
+};
+
+/// The outages that the groups in use stand for. `circuit` is the grid at any step. Devices that the grid does not have
+/// go to the log.
+std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
+                                 NumericalCircuit circuit, Logger& logger);
+
+/// The step that the compiler has compiled last, as it would be with the devices of an outage switched off.
+NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage);
+
+}  // namespace zelk

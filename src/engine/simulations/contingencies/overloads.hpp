@@ -1,0 +1,63 @@
+#pragma once
+
+// Whether an overload is acceptable, and whether the special remedial action scheme (SRAP) relieves it: some buses that
+// feed the overloaded branch most shed power, the most effective ones first.
+
+#include <armadillo>
+#include <deque>
+#include <functional>
+
+#include "engine/compiler/text_column.hpp"
+#include "engine/simulations/contingencies/contingency_report.hpp"
+
+namespace zelk {
+
+/// What the verdicts on all contingencies of a time step share. Powers and ratings are in MW, loadings per unit of
+/// `rates`.
+struct OverloadJudge {
+  std::uint64_t t = 0;
+  double t_prob = 1.0;
+  arma::uvec monitored;  // branches, in the order in which they are judged
+  TextColumn names;
+  arma::vec rates;
+  arma::vec contingency_rates;
+  arma::vec srap_ratings;
+  arma::uvec F;
+  arma::uvec T;
+  arma::uvec bus_area_indices;
+  std::deque<std::string> area_names;
+  double contingency_dead_band = 0.0;  // smallest rise of a flow that counts, as a share of it
+  bool use_srap = false;
+  int srap_top_n = 5;              // most buses that act together; negative: all
+  double srap_max_power = 1400.0;  // most that they shed together
+  double srap_dead_band = 10.0;    // percent of the rate above the SRAP rating
+  bool srap_rever_to_nominal_rating = false;
+  arma::vec available_power;  // that each bus can shed
+
+  /// A contingency. Flows are signed.
+  struct Case {
+    std::uint64_t position;
+    std::string name;
+    const arma::vec& base_flow;
+    const arma::vec& base_loading;
+    const arma::vec& flow;
+    const arma::vec& loading;
+    /// Change of the flow on a branch per MW at each bus, after the contingency. Empty: SRAP is not tried.
+    std::function<arma::vec(arma::uword branch)> sensitivity;
+  };
+
+  /// Appends a row for every monitored branch that is overloaded before anything fails.
+  void judge_base(const arma::vec& base_flow, ContingencyResultsReport& report) const;
+
+  /// Appends a row for every overload that the contingency causes, and adds what buses shed to `srap_used_power`.
+  void judge(const Case& contingency, ContingencyResultsReport& report, arma::vec& srap_used_power) const;
+
+  /// Appends the row of a contingency for which there is no solution.
+  void report_unsolved(std::uint64_t position, const std::string& name, ContingencyResultsReport& report) const;
+
+ private:
+  ContingencyTableEntry describe(arma::uword branch) const;
+  bool relieve(const Case& contingency, arma::uword branch, double& relief, arma::vec& srap_used_power) const;
+};
+
+}  // namespace zelk

@@ -1,0 +1,178 @@
+// A contingency gives what the power flow gives for the same grid with these devices switched off. Shown for every
+// single device and many pairs, on small grids drawn at random.
+
+#include <doctest/doctest.h>
+
+#include <format>
+#include <random>
+
+#include "engine/simulations/contingencies/run_contingencies.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+/// A meshed grid with double lines, spurs and several kinds of devices, and ways to switch each of them.
+class RandomGrid {
+ public:
+  struct Device {
+    std::string name;
+    std::string idtag;
+    Profile<bool>* active;
+  };
+
+  MultiCircuit grid = empty_grid();
+  std::vector<Device> devices;
+
+  explicit RandomGrid(unsigned seed) : random_(seed) {
+    const std::size_t n = 4 + pick(5);
+    for (std::size_t i = 0; i < n; ++i) {
+      add_bus(grid, {.name = std::format("B{}", i), .is_slack = i == 0 && chance(0.8)});
+      if (i > 0) connect(grid.buses[pick(i)], grid.buses[i]);
+    }
+    for (std::size_t i = 0; i < n / 2; ++i) connect(grid.buses[pick(n)], grid.buses[pick(n)]);
+    for (const auto& bus : std::vector(grid.buses.begin(), grid.buses.end())) add_units(bus);
+    add_machine(grid.buses[0]);
+    if (chance(0.3)) add_closed_switch();
+    if (chance(0.3)) add_link();
+  }
+
+  /// Contingency groups of one device each, and of pairs.
+  void add_groups(std::size_t pairs) {
+    for (const Device& device : devices) add_group({&device});
+    for (std::size_t i = 0; i < pairs; ++i) add_group({&devices[pick(devices.size())], &devices[pick(devices.size())]});
+  }
+
+  std::vector<std::vector<const Device*>> groups;
+
+ private:
+  double between(double low, double high) {
+    return low + (high - low) * static_cast<double>(random_()) / static_cast<double>(std::mt19937::max());
+  }
+  bool chance(double probability) { return between(0.0, 1.0) < probability; }
+  std::size_t pick(std::size_t n) { return random_() % n; }
+
+  template <typename Device>
+  void note(const std::shared_ptr<Device>& device) {
+    device->name = std::format("{}{}", device_type_to_text(device->device_type), devices.size());
+    devices.push_back({device->name, device->idtag, &device->active});
+  }
+
+  void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
+    if (from == to) return;
+    const double x = between(0.02, 0.2);
+    if (chance(0.3)) {
+      note(add_transformer(grid, {.bus_from = from,
+                                  .bus_to = to,
+                                  .HV = chance(0.5) ? 10.0 : 10.3,
+                                  .LV = 10.0,
+                                  .r = x / 10,
+                                  .x = x,
+                                  .tap_module = between(0.95, 1.05),
+                                  .tap_phase = chance(0.3) ? 0.05 : 0.0}));
+    } else {
+      const int circuits = chance(0.3) ? 2 : 1;
+      for (int i = 0; i < circuits; ++i) note(add_line(grid, {.bus_from = from, .bus_to = to, .r = x / 10, .x = x}));
+    }
+  }
+
+  void add_machine(const std::shared_ptr<Bus>& bus) {
+    note(add_generator(grid, {.bus = bus, .P = between(0, 30), .vset = between(0.99, 1.02), .Snom = between(10, 90)}));
+  }
+
+  void add_units(const std::shared_ptr<Bus>& bus) {
+    if (chance(0.7)) {
+      const double by_voltage = chance(0.3) ? 3.0 : 0.0;
+      note(add_load(grid, {.bus = bus, .G = by_voltage, .Ir = by_voltage, .P = between(0, 20), .Q = between(0, 5)}));
+    }
+    while (chance(0.3)) add_machine(bus);
+    if (chance(0.2)) note(add_shunt(grid, {.bus = bus, .G = 2.0, .B = 3.0}));
+    if (chance(0.1)) note(add(grid, grid.batteries, BatteryArgs{.bus = bus, .P = 5.0, .Snom = 20.0}));
+    if (chance(0.1)) note(add(grid, grid.static_generators, StaticGeneratorArgs{.bus = bus, .P = 5.0}));
+  }
+
+  void add_closed_switch() {
+    const auto behind = add_bus(grid, {.name = "behind"});
+    note(add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[pick(3)], .bus_to = behind}));
+    connect(behind, grid.buses[3]);
+    note(add_load(grid, {.bus = behind, .P = 7.0}));
+  }
+
+  void add_link() {
+    const HvdcLineArgs args{.bus_from = grid.buses[1], .bus_to = grid.buses[3], .rate = 50.0, .pset = 8.0, .r = 0.05};
+    note(add(grid, grid.hvdc_lines, args));
+  }
+
+  void add_group(const std::vector<const Device*>& members) {
+    std::string name;
+    for (const Device* device : members) name += device->name + " ";
+    const auto group = add(grid.contingency_groups, name);
+    for (const Device* device : members) {
+      add(grid.contingencies, ContingencyArgs{.device_idtag = device->idtag, .group = group});
+    }
+    groups.push_back(members);
+  }
+
+  std::mt19937 random_;
+};
+
+NumericPowerFlowResults solve(const MultiCircuit& grid, const PowerFlowOptions& options) {
+  Logger logger;
+  return multi_island_pf_nc(compile(grid, logger, 0, compile_options_for(options)), options);
+}
+
+/// Looks at every contingency of the results, and says where it differs from the power flow.
+std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
+                            const ContingencySnapshotResults& results, double tolerance) {
+  for (std::size_t c = 0; c < random.groups.size(); ++c) {
+    for (const auto* device : random.groups[c]) device->active->fill(false);
+    const NumericPowerFlowResults expected = solve(random.grid, options);
+    for (const auto* device : random.groups[c]) device->active->fill(true);
+    const std::string& name = random.grid.contingency_groups[c]->name;
+    const bool is_named = std::ranges::any_of(results.logger.entries, [&](const LogEntry& entry) {
+      return entry.msg == "An outage has no solution" && entry.device == name + "@t=0";
+    });
+    if (is_named == expected.converged) return std::format("{}converged: {}", name, expected.converged);
+    if (!expected.converged) continue;
+    const arma::vec difference = arma::abs(arma::real(expected.Sf) - arma::real(results.Sf.col(c)));
+    if (difference.max() > tolerance) {
+      const auto k = difference.index_max();
+      return std::format("{}: branch {} carries {} instead of {}", name, k, results.Sf(k, c).real(),
+                         expected.Sf[k].real());
+    }
+  }
+  return "";
+}
+
+}  // namespace
+
+TEST_CASE("A linear study gives what the DC power flow gives with the devices switched off") {
+  ContingencyAnalysisOptions options;
+  options.contingency_method = ContingencyMethod::PTDF;
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    RandomGrid random(seed);
+    random.add_groups(40);
+    options.pf_options.distributed_slack = seed % 3 == 0;
+    const auto results = run_contingencies_at(random.grid, options, 1);
+    const std::string difference = find_difference(random, options.pf_options, results, 1e-9);
+    CHECK_MESSAGE(difference.empty(), "seed ", seed, ": ", difference);
+  }
+}
+
+TEST_CASE("A study by power flows gives what they give with the devices switched off") {
+  ContingencyAnalysisOptions options;
+  options.pf_options.solver_type = SolverType::NR;
+  for (unsigned seed = 0; seed < 100; ++seed) {
+    RandomGrid random(seed);
+    random.add_groups(10);
+    options.pf_options.control_q = seed % 2 == 0;
+    options.pf_options.distributed_slack = seed % 3 == 0;
+    const auto results = run_contingencies_at(random.grid, options, 1);
+    const std::string difference = find_difference(random, options.pf_options, results, 1e-4);
+    CHECK_MESSAGE(difference.empty(), "seed ", seed, ": ", difference);
+  }
+}
