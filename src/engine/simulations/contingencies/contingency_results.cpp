@@ -12,7 +12,8 @@ namespace {
 
 ContingencyAnalysisResults::ContingencyAnalysisResults(const CircuitSizes& sizes, const arma::vec& time_array,
                                                        const std::optional<ClusteringResults>& clustering_results)
-    : ResultsTemplate("Contingency analysis", time_array, StudyResultsType::ContingencyAnalysis, clustering_results) {
+    : ResultsTemplate("Contingency analysis", time_array, StudyResultsType::ContingencyAnalysis, clustering_results),
+      sizes(sizes) {
   size_series(*this, sizes, time_array.n_elem);
 }
 

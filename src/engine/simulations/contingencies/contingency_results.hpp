@@ -10,6 +10,7 @@ namespace zelk {
 /// The worst that the contingencies of each time step do to each branch.
 class ContingencyAnalysisResults : public ResultsTemplate {
  public:
+  CircuitSizes sizes;
   arma::cx_mat max_flows;
   arma::cx_mat max_loading;
   arma::mat overload_count;

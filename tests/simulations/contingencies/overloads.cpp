@@ -1,0 +1,122 @@
+#include "engine/simulations/contingencies/overloads.hpp"
+
+#include <doctest/doctest.h>
+
+using namespace zelk;
+
+namespace {
+
+/// One branch of 100 MW, which two buses with 40 MW each can relieve.
+struct Branch {
+  OverloadJudge judge{.monitored = {0},
+                      .names = std::vector<std::string>{"line"},
+                      .rates = {100},
+                      .contingency_rates = {100},
+                      .srap_ratings = {140},
+                      .F = {0},
+                      .T = {1},
+                      .bus_area_indices = {1, 0},
+                      .area_names = {"south", "north"},
+                      .use_srap = true,
+                      .srap_max_power = 1000,
+                      .available_power = {40, 40}};
+  arma::vec sensitivity{0.5, 0.25};
+  ContingencyResultsReport report;
+  arma::vec used{0, 0};
+
+  ContingencyTableEntry verdict(double before, double after) {
+    const arma::vec base_flow{before}, flow{after}, base_loading = base_flow / 100, loading = flow / 100;
+    judge.judge({3, "outage", base_flow, base_loading, flow, loading, [&](arma::uword) { return sensitivity; }}, report,
+                used);
+    return report.entries.empty() ? ContingencyTableEntry{.msg_ov = "none"} : report.entries.back();
+  }
+};
+
+bool same(const arma::vec& a, const arma::vec& b) { return arma::approx_equal(a, b, "absdiff", 1e-9); }
+
+}  // namespace
+
+TEST_CASE("An overload is judged by the ratings in contingencies and for remedial actions") {
+  struct Case {
+    double before, after;
+    const char *overload, *srap;
+  };
+  for (const auto& [before, after, overload, srap] :
+       {Case{50, 99, "none", ""},    // within the rating
+        Case{130, 120, "none", ""},  // relieved by the contingency
+        Case{50, 109, "Overload acceptable", "SRAP not needed"},
+        Case{50, -109, "Overload acceptable", "SRAP not needed"},
+        Case{50, 119, "Overload not acceptable", "SRAP applicable"},
+        Case{50, 125, "Overload not acceptable", "SRAP not applicable"},
+        Case{50, 150, "Overload not acceptable", "SRAP not applicable"}}) {
+    Branch branch;
+    branch.judge.use_srap = false;
+    branch.judge.contingency_rates = {110};
+    branch.judge.srap_ratings = {120};
+    const ContingencyTableEntry row = branch.verdict(before, after);
+    CAPTURE(after);
+    CHECK(row.msg_ov == overload);
+    CHECK(row.msg_srap == srap);
+    CHECK(row.srap_power == 0.0);
+  }
+}
+
+TEST_CASE("Buses that feed an overload relieve it when they can, the most effective ones first") {
+  Branch branch;
+  SUBCASE("All that they have is just enough") {
+    const ContingencyTableEntry row = branch.verdict(90, 130);
+    CHECK(row.solved_by_srap);
+    CHECK(row.msg_ov == "Overload acceptable");
+    CHECK(row.srap_power == 30.0);
+    CHECK(row.post_srap_flow == 100.0);
+    CHECK(same(branch.used, {40, 40}));
+    CHECK(row.area_from == "north");
+  }
+  SUBCASE("The second one gives what is left") {
+    CHECK(branch.verdict(90, 125).solved_by_srap);
+    CHECK(same(branch.used, {40, 20}));
+  }
+  SUBCASE("Negative flows are relieved by the others") {
+    branch.sensitivity = {0.5, -0.5};
+    CHECK(branch.verdict(-90, -110).solved_by_srap);
+    CHECK(same(branch.used, {0, 20}));
+  }
+  SUBCASE("They may shed no more together than the scheme allows") {
+    branch.judge.srap_max_power = 50;
+    CHECK_FALSE(branch.verdict(90, 130).solved_by_srap);
+    CHECK(same(branch.used, {0, 0}));
+  }
+  SUBCASE("No more may take part than the scheme allows") {
+    branch.judge.srap_top_n = 1;
+    CHECK_FALSE(branch.verdict(90, 130).solved_by_srap);
+  }
+  SUBCASE("In the dead band the power is found, but the overload stays") {
+    branch.judge.srap_ratings = {120};
+    const ContingencyTableEntry row = branch.verdict(90, 125);
+    CHECK(row.solved_by_srap);
+    CHECK(row.msg_ov == "Overload not acceptable");
+  }
+}
+
+TEST_CASE("What is overloaded before any outage is reported too") {
+  Branch branch;
+  branch.judge.judge_base({-120}, branch.report);
+  branch.judge.judge_base({100}, branch.report);
+  REQUIRE(branch.report.size() == 1);
+  CHECK(branch.report.entries[0].contingency_name == "Base");
+  CHECK(branch.report.entries[0].base_loading == doctest::Approx(1.2));
+}
+
+TEST_CASE("A report is a text table") {
+  ContingencyResultsReport report;
+  const std::string empty = report.to_string(2);
+  CHECK(std::ranges::count(empty, '\n') == 3);
+  report.add_entry({.base_name = "Straße\nnach Süd", .base_rating = 100, .base_flow = {-2.25, -0.5}});
+  report.merge(report);
+  const std::string table = report.to_string(2);
+  CHECK(table.contains("| Straße nach Süd |"));
+  CHECK(table.contains("| 100.00 "));
+  CHECK(table.contains("| -2.250000 - 0.500000j |"));
+  CHECK(std::ranges::count(table, '\n') == 7);
+  CHECK(report.to_string(-1).contains("| 100 "));
+}
