@@ -37,6 +37,8 @@ void bind_circuit_matrices(pybind11::module_& m);
 void bind_numerical_circuit(pybind11::module_& m);
 void bind_results(pybind11::module_& m);
 void bind_power_flow(pybind11::module_& m);
+void bind_linear_analysis(pybind11::module_& m);
+void bind_contingencies(pybind11::module_& m);
 void bind_clearing_model(pybind11::module_& m);
 
 }  // namespace zelk

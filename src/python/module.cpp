@@ -34,5 +34,7 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_numerical_circuit(m);
   zelk::bind_results(m);
   zelk::bind_power_flow(m);
+  zelk::bind_linear_analysis(m);
+  zelk::bind_contingencies(m);
   zelk::bind_clearing_model(m);
 }

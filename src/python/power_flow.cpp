@@ -12,18 +12,11 @@
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 #include "python/results_series.hpp"
+#include "python/settings.hpp"
 
 namespace zelk {
 
 namespace {
-
-/// Binds a record of settings: each is an argument of the constructor and a property.
-template <typename Class, typename... Settings>
-void def_settings(Class& cls, const std::string& summary, Settings... settings) {
-  def_init(cls, summary, settings...);
-  const char* doc = "";  // a line that describes several settings stands at the first
-  (cls.def_readwrite(settings.name, settings.member, doc = settings.doc ? settings.doc : doc), ...);
-}
 
 void bind_power_flow_options(py::module_& m) {
   using O = PowerFlowOptions;

@@ -1,6 +1,7 @@
 #include "engine/simulations/contingencies/linear_outages.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -29,15 +30,6 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
   return depends;
 }
 
-Bits find_differing_taps(const PassiveBranchData& branches, std::size_t nbus) {
-  Bits differ(nbus);
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (branches.F[k] >= 0 && branches.virtual_tap_f[k] != 1.0) differ[branches.F[k]] = true;
-    if (branches.T[k] >= 0 && branches.virtual_tap_t[k] != 1.0) differ[branches.T[k]] = true;
-  }
-  return differ;
-}
-
 }  // namespace
 
 LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
@@ -51,8 +43,7 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       scheduled_(arma::real(injections_at(nc_.get_power_injections(), nc_.get_current_injections(),
                                           nc_.get_admittance_injections(), arma::abs(results_.V)))),
       sources_(find_sources(nc_)),
-      follows_voltage_(find_voltage_dependence(nc_)),
-      taps_differ_(find_differing_taps(nc_.passive_branch_data, nc_.bus_data.nbus)) {
+      follows_voltage_(find_voltage_dependence(nc_)) {
   // Converters follow their controls, and which unit regulates a remote bus can change with every branch.
   is_intricate_ = arma::any(nc_.vsc_data.active);
   for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
@@ -62,6 +53,20 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
   for (const LinearNetwork::Island& island : network_->islands) {
     if (distributed_slack && island.references.n_elem > 1) is_intricate_ = true;
   }
+
+  const PassiveBranchData& branches = nc_.passive_branch_data;
+  const auto note = [&](std::size_t k, arma::sword bus, double tap) {
+    if (follows_voltage_[bus] && !nc_.bus_data.is_vm_controlled[bus]) nominal_taps_[bus].emplace_back(k, tap);
+  };
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+    note(k, branches.F[k], branches.virtual_tap_f[k]);
+    note(k, branches.T[k], branches.virtual_tap_t[k]);
+  }
+  std::erase_if(nominal_taps_, [](const auto& entry) {
+    const double last = entry.second.back().second;
+    return std::ranges::all_of(entry.second, [&](const auto& end) { return end.second == last; });
+  });
 }
 
 std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {
@@ -116,13 +121,24 @@ bool LinearStep::changes_compilation(const Outage& outage) const {
   for (const auto k : outage.branches) {
     if (!branches.active[k]) continue;
     if (branches.F[k] == branches.T[k]) return true;  // a closed switch
-    const auto regulated = nc_.active_branch_data.tap_controlled_buses[k];
-    if (regulated >= 0 && follows_voltage_.at(regulated)) return true;
+    const ActiveBranchData& taps = nc_.active_branch_data;
+    const auto regulated = taps.tap_controlled_buses[k];
+    const bool sets_voltage = taps.tap_module_control_mode[k] == TapModuleControl::Vm && regulated >= 0;
+    if (sets_voltage && follows_voltage_.at(regulated)) return true;
     for (const auto bus : {branches.F[k], branches.T[k]}) {
-      if (bus >= 0 && follows_voltage_[bus] && taps_differ_[bus]) return true;
+      if (!keeps_start_voltage(bus, outage.branches)) return true;
     }
   }
   return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) { return changes_compilation(unit); });
+}
+
+bool LinearStep::keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const {
+  const auto entry = nominal_taps_.find(bus);
+  if (entry == nominal_taps_.end()) return true;
+  const auto remains = [&](const auto& end) { return !std::ranges::contains(failed, end.first); };
+  const auto ends = entry->second | std::views::reverse;
+  const auto last = std::ranges::find_if(ends, remains);
+  return last == ends.end() || last->second == entry->second.back().second;
 }
 
 /// Without a slack bus in the data, the units decide which bus is the reference.

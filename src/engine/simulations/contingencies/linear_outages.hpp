@@ -10,6 +10,7 @@
 
 #include <memory>
 #include <optional>
+#include <unordered_map>
 
 #include "engine/simulations/contingencies/network_outage.hpp"
 #include "engine/simulations/contingencies/outages.hpp"
@@ -55,6 +56,7 @@ class LinearStep {
   bool changes_compilation(const Outage& outage) const;
   bool changes_compilation(const Outage::Unit& unit) const;
   bool is_at_set_reference(arma::sword bus) const;
+  bool keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const;
   arma::vec lost_power(const Outage& outage, arma::vec& installed) const;
   std::optional<std::vector<OutagePart>> find_parts(const NetworkOutage& outage, const arma::vec& installed) const;
   std::optional<OutagePart> describe(const arma::uvec& buses, const arma::vec& installed) const;
@@ -68,8 +70,9 @@ class LinearStep {
   arma::vec P_;          // constant power of each bus, MW
   arma::vec scheduled_;  // the same with what depends on the voltage
   Bits sources_;
+  // The start voltage of such a bus is the nominal tap of the last branch there. Where the taps differ: all of them.
+  std::unordered_map<arma::uword, std::vector<std::pair<arma::uword, double>>> nominal_taps_;
   Bits follows_voltage_;       // the active power of the bus depends on its voltage
-  Bits taps_differ_;           // the start voltage of the bus depends on which branches end there
   bool is_intricate_ = false;  // every outage needs a circuit of its own
 };
 

@@ -3,6 +3,7 @@
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
@@ -17,56 +18,103 @@ arma::vec directed(const arma::cx_vec& S) {
   return size;
 }
 
+/// A circuit from which branches are taken out for a moment.
+class RestOfCircuit {
+ public:
+  explicit RestOfCircuit(const NumericalCircuit& nc) : intact_(nc), nc(nc) {}
+
+  /// The branches admit nothing, but keep their places in all matrices: those of one outage have the pattern of those
+  /// of the next, and orderings serve them all.
+  void block(const arma::uvec& failed) {
+    constexpr double no_way = 1e20;
+    PassiveBranchData& branches = nc.passive_branch_data;
+    branches.X.elem(failed).fill(no_way);
+    for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) admitted->elem(failed).zeros();
+  }
+  void switch_off(const arma::uvec& failed) { nc.passive_branch_data.active.elem(failed).zeros(); }
+
+  void restore(const arma::uvec& failed) {
+    const PassiveBranchData& from = intact_.passive_branch_data;
+    PassiveBranchData& to = nc.passive_branch_data;
+    to.active.elem(failed) = from.active.elem(failed);
+    for (const auto column :
+         {&PassiveBranchData::R, &PassiveBranchData::X, &PassiveBranchData::G, &PassiveBranchData::B}) {
+      (to.*column).elem(failed) = (from.*column).elem(failed);
+    }
+  }
+
+ private:
+  const NumericalCircuit& intact_;
+
+ public:
+  NumericalCircuit nc;
+};
+
 class PowerFlowStudy {
  public:
-  PowerFlowStudy(const ContingencyStudy& study, const std::vector<IntactStep>& steps) : study_(study), steps_(steps) {}
+  PowerFlowStudy(const ContingencyStudy& study, const std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
+    for (const IntactStep& step : steps) networks_.push_back(std::make_shared<const LinearNetwork>(step.nc));
+  }
 
   void run(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
+    LuMemory memory;
+    const LuMemory::Use use(memory);
     for (std::size_t i = 0; i < steps_.size(); ++i) {
-      NumericalCircuit nc = steps_[i].nc;
-      const arma::vec base_flow = directed(steps_[i].results.Sf);
-      const arma::vec base_loading = directed(steps_[i].results.loading);
+      const IntactStep& step = steps_[i];
+      RestOfCircuit rest(step.nc);
+      const arma::vec base_flow = directed(step.results.Sf);
+      const arma::vec base_loading = directed(step.results.loading);
+      const bool is_reported = study_.options.detailed_massive_report;
       for (std::size_t c = range.first; c < range.last; ++c) {
         check_interrupt();
-        study_outage(c, steps_[i], nc, base_flow, base_loading, findings[i], snapshot);
+        const Outage& outage = study_.outages[c];
+        const bool is_compiled_anew = !changes_branches_alone(outage, step.nc);
+        if (is_compiled_anew) {
+          rest.nc = compile_without(step.compiler, outage);
+        } else if (keeps_grid_together(outage, i)) {
+          rest.block(outage.branches);
+        } else {
+          rest.switch_off(outage.branches);
+        }
+
+        NumericPowerFlowResults results = solve(rest.nc, step);
+        clear(results, outage.branches);
+        if (snapshot) snapshot->set_contingency(results, c);
+        if (results.converged && !snapshot) findings[i].raise(results.Sf, results.loading);
+        if (!results.converged) report_unsolved(outage, step, results, findings[i].log);
+        if (is_reported) {
+          if (c == 0) step.judge.judge_base(base_flow, findings[i].report);
+          judge(c, step, rest.nc, results, base_flow, base_loading, findings[i]);
+        }
+        if (is_compiled_anew) {
+          rest.nc = step.nc;
+        } else {
+          rest.restore(outage.branches);
+        }
       }
     }
   }
 
  private:
-  /// `nc` is the circuit of the step, to work on.
-  void study_outage(std::size_t c, const IntactStep& step, NumericalCircuit& nc, const arma::vec& base_flow,
-                    const arma::vec& base_loading, OutageFindings& findings,
-                    ContingencySnapshotResults* snapshot) const {
-    const Outage& outage = study_.outages[c];
-    const bool keeps_compilation = changes_branches_alone(outage, nc);
-    std::optional<NumericalCircuit> rest;
-    Flags& active = nc.passive_branch_data.active;
-    if (keeps_compilation) {
-      active.elem(outage.branches).zeros();
-    } else {
-      rest = compile_without(step.compiler, outage);
-    }
-    const NumericalCircuit& circuit = rest ? *rest : nc;
-    const NumericPowerFlowResults results = solve(circuit, step);
-    if (snapshot) snapshot->set_contingency(results, c);
-    if (results.converged && !snapshot) findings.raise(results.Sf, results.loading);
-    if (!results.converged) report_unsolved(outage, step, results, findings.log);
-    if (study_.options.detailed_massive_report) {
-      if (c == 0) step.judge.judge_base(base_flow, findings.report);
-      if (results.converged) {
-        judge(c, step, circuit, results, base_flow, base_loading, findings);
-      } else {
-        step.judge.report_unsolved(c, outage.group->name, findings.report);
-      }
-    }
-    if (keeps_compilation) active.elem(outage.branches) = step.nc.passive_branch_data.active.elem(outage.branches);
-  }
-
   static bool changes_branches_alone(const Outage& outage, const NumericalCircuit& nc) {
     const PassiveBranchData& branches = nc.passive_branch_data;
     const auto is_merged = [&](arma::uword k) { return branches.active[k] && branches.F[k] == branches.T[k]; };
     return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
+  }
+
+  /// Units that regulate other buses look for the way there, which a blocked branch must not seem to be.
+  bool keeps_grid_together(const Outage& outage, std::size_t i) const {
+    const bool regulates_far = std::ranges::contains(steps_[i].nc.bus_data.bus_types, BusMode::P);
+    const NetworkOutage rest(*networks_[i], outage.branches);
+    return !regulates_far && rest.is_accurate() && rest.parts.empty();
+  }
+
+  /// Takes away what rounding leaves on blocked branches.
+  static void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
+    using R = NumericPowerFlowResults;
+    for (const auto values : {&R::Sf, &R::St, &R::If, &R::It, &R::loading, &R::losses}) {
+      (results.*values).elem(failed).zeros();
+    }
   }
 
   NumericPowerFlowResults solve(const NumericalCircuit& nc, const IntactStep& step) const {
@@ -86,6 +134,8 @@ class PowerFlowStudy {
 
   void judge(std::size_t c, const IntactStep& step, const NumericalCircuit& nc, const NumericPowerFlowResults& results,
              const arma::vec& base_flow, const arma::vec& base_loading, OutageFindings& findings) const {
+    const std::string& name = study_.outages[c].group->name;
+    if (!results.converged) return step.judge.report_unsolved(c, name, findings.report);
     const arma::vec flow = directed(results.Sf);
     const arma::vec loading = directed(results.loading);
     std::optional<LinearAnalysis> lin;
@@ -94,7 +144,7 @@ class PowerFlowStudy {
       return lin->ptdf_rows({branch});
     };
     step.judge.judge({.position = c,
-                      .name = study_.outages[c].group->name,
+                      .name = name,
                       .base_flow = base_flow,
                       .base_loading = base_loading,
                       .flow = flow,
@@ -105,6 +155,7 @@ class PowerFlowStudy {
 
   const ContingencyStudy& study_;
   const std::vector<IntactStep>& steps_;
+  std::vector<std::shared_ptr<const LinearNetwork>> networks_;
 };
 
 }  // namespace

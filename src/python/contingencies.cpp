@@ -1,0 +1,308 @@
+#include "engine/simulations/contingencies/multi_contingencies.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
+#include "engine/simulations/contingencies/run_contingencies.hpp"
+#include "python/arrays.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+#include "python/results_series.hpp"
+#include "python/settings.hpp"
+
+namespace zelk {
+
+// Defaults that are objects, as help writes them.
+template <typename Args>
+auto python_argument(const Argument<Args, PowerFlowOptions, false>& argument) {
+  return py::arg_v(argument.name, Args{}.*argument.member, "PowerFlowOptions(solver_type=SolverType.DC)");
+}
+template <typename Args>
+auto python_argument(const Argument<Args, LinearAnalysisOptions, false>& argument) {
+  return py::arg_v(argument.name, Args{}.*argument.member, "LinearAnalysisOptions()");
+}
+
+namespace {
+
+void bind_options(py::module_& m) {
+  using O = ContingencyAnalysisOptions;
+  auto cls = device_class<O>(m, "ContingencyAnalysisOptions", "Settings of a contingency study.");
+  def_settings(
+      cls, "Constructor for ContingencyAnalysisOptions.",
+      optional(&O::pf_options, "pf_options",
+               "The power flow that says what is right: that of the grid without the devices that fail."),
+      optional(&O::lin_options, "lin_options", "The sensitivities by which remedial actions are found."),
+      optional(&O::use_srap, "use_srap", "Look whether buses can relieve an overload by shedding power."),
+      optional(&O::srap_max_power, "srap_max_power", "Most power that they shed together (MW)."),
+      optional(&O::srap_top_n, "srap_top_n", "Most buses that do it together."),
+      optional(&O::srap_dead_band, "srap_dead_band", "Band above the SRAP rating (percent of the rating)."),
+      optional(&O::srap_rever_to_nominal_rating, "srap_rever_to_nominal_rating",
+               "Relieve a branch down to its rating, not to that in contingencies."),
+      optional(&O::detailed_massive_report, "detailed_massive_report", "Report every overload."),
+      optional(&O::contingency_dead_band, "contingency_dead_band",
+               "Smallest rise of a flow that is reported, as a share of it."),
+      optional(&O::contingency_method, "contingency_method",
+               "*PTDF*: linear changes of the flows before the outage. *PowerFlow*: a power flow for every outage."));
+}
+
+/// The columns of the report, as arguments and as properties.
+auto entry_fields() {
+  using E = ContingencyTableEntry;
+  return std::tuple{
+      required(&E::time_index, "time_index", "Time step."),
+      required(&E::t_prob, "t_prob", "Probability of the time step."),
+      required(&E::mon_idx, "mon_idx", "Position of the monitored branch."),
+      required(&E::con_group_idx, "con_group_idx", "Position of the contingency group."),
+      required(&E::area_from, "area_from", "Area at the branch's from end."),
+      required(&E::area_to, "area_to", "Area at the branch's to end."),
+      required(&E::base_name, "base_name", "Name of the monitored branch."),
+      required(&E::contingency_name, "contingency_name", "Name of the contingency group, \"Base\" before any outage."),
+      required(&E::base_rating, "base_rating", "Rating of the branch (MW)."),
+      required(&E::contingency_rating, "contingency_rating", "Its rating in contingencies (MW)."),
+      required(&E::srap_rating, "srap_rating", "Rating up to which remedial actions may help (MW)."),
+      required(&E::base_flow, "base_flow", "Flow before the contingency (MW)."),
+      required(&E::post_contingency_flow, "post_contingency_flow", "Flow after it (MW)."),
+      required(&E::post_srap_flow, "post_srap_flow", "Flow after remedial actions (MW)."),
+      required(&E::base_loading, "base_loading", "Loading before the contingency (pu)."),
+      required(&E::post_contingency_loading, "post_contingency_loading", "Loading after it (pu)."),
+      required(&E::post_srap_loading, "post_srap_loading", "Loading after remedial actions (pu)."),
+      required(&E::msg_ov, "msg_ov", "Verdict on the overload."),
+      required(&E::msg_srap, "msg_srap", "Verdict on remedial actions."),
+      required(&E::srap_power, "srap_power", "What remedial actions take off the flow (MW)."),
+      optional(&E::solved_by_srap, "solved_by_srap", "Whether they relieve the overload.")};
+}
+
+/// Binds a method that takes the columns of a row.
+template <typename Class, typename... Members, bool... is_required>
+void def_add(Class& cls, Argument<ContingencyTableEntry, Members, is_required>... fields) {
+  cls.def(
+      "add",
+      [... member = fields.member](ContingencyResultsReport& report, Members... values) {
+        ContingencyTableEntry entry;
+        ((entry.*member = std::move(values)), ...);
+        report.add_entry(std::move(entry));
+      },
+      python_argument(fields)..., "Appends a row.");
+}
+
+void analyze(ContingencyResultsReport& report, std::uint64_t t, double t_prob, const arma::uvec& monitored,
+             const NumericalCircuit& nc, const arma::vec& base_flow, const arma::vec& base_loading,
+             const arma::vec& flows, const arma::vec& loadings, std::uint64_t contingency_idx,
+             const ContingencyGroup& group, double contingency_dead_band, const arma::ivec& F, const arma::ivec& T,
+             const arma::uvec& bus_area_indices, const std::deque<std::string>& area_names, bool detailed, int top_n,
+             bool using_srap, const arma::vec& srap_ratings, double srap_dead_band, double srap_max_power,
+             bool srap_rever_to_nominal_rating, const LinearMultiContingency& contingency, const arma::mat& PTDF,
+             const arma::vec& available_power, const arma::mat& srap_used_power) {
+  const PassiveBranchData& branches = nc.passive_branch_data;
+  const OverloadJudge judge{.t = t,
+                            .t_prob = t_prob,
+                            .monitored = monitored,
+                            .names = branches.names,
+                            .rates = branches.rates,
+                            .contingency_rates = branches.contingency_rates,
+                            .srap_ratings = srap_ratings,
+                            .F = to_positions(F),
+                            .T = to_positions(T),
+                            .bus_area_indices = bus_area_indices,
+                            .area_names = area_names,
+                            .contingency_dead_band = contingency_dead_band,
+                            .use_srap = using_srap,
+                            .srap_top_n = top_n,
+                            .srap_max_power = srap_max_power,
+                            .srap_dead_band = srap_dead_band,
+                            .srap_rever_to_nominal_rating = srap_rever_to_nominal_rating,
+                            .available_power = available_power};
+  const auto sensitivity = [&](arma::uword branch) -> arma::vec {
+    arma::vec row = PTDF.row(branch).t();
+    for (std::size_t i = 0; i < contingency.branch_indices.n_elem; ++i) {
+      row += contingency.mlodf_factors(branch, i) * PTDF.row(contingency.branch_indices[i]).t();
+    }
+    return row;
+  };
+  if (contingency_idx == 0) judge.judge_base(base_flow, report);
+  ContingencyResultsReport rows;
+  arma::vec used(srap_used_power.n_cols, arma::fill::zeros);
+  judge.judge({contingency_idx, group.name, base_flow, base_loading, flows, loadings, sensitivity}, rows, used);
+  if (detailed) report.merge(rows);
+}
+
+void bind_report(py::module_& m) {
+  using E = ContingencyTableEntry;
+  using R = ContingencyResultsReport;
+  py::class_<E, std::shared_ptr<E>> entry(
+      m, "ContingencyTableEntry",
+      "A branch in a contingency at a time step. Where a power flow was solved, flows are apparent powers (MVA).");
+  py::class_<R> report(m, "ContingencyResultsReport",
+                       "The overloads that a contingency study has found, and what became of them.");
+  std::apply(
+      [&](auto... fields) {
+        def_settings(entry, "Constructor for ContingencyTableEntry.", fields...);
+        def_add(report, fields...);
+      },
+      entry_fields());
+
+  report.def(py::init<>())
+      .def_readonly("entries", &R::entries, py::return_value_policy::copy, "Copies of the rows.")
+      .def("add_entry", &R::add_entry, py::arg("val"), "Appends a copy of a row.")
+      .def("merge", &R::merge, py::arg("other"), "Appends the rows of another report.")
+      .def("size", &R::size, "Number of rows.")
+      .def(
+          "nCols", [](const R&) { return R::nCols(); }, "Number of headers.")
+      .def_static("get_headers", &R::get_headers, "Headers for a table of the rows and their time stamps.")
+      .def("get_index", &R::get_index, "Numbers of the rows.")
+      .def("to_string", &R::to_string, "A text table, with so many decimals.")
+      .def(
+          "analyze", &analyze, py::arg("t"), py::arg("t_prob"), py::arg("mon_idx"), py::arg("nc"), py::arg("base_flow"),
+          py::arg("base_loading"), py::arg("contingency_flows"), py::arg("contingency_loadings"),
+          py::arg("contingency_idx"), py::arg("contingency_group"), py::arg("contingency_dead_band"), py::arg("F"),
+          py::arg("T"), py::arg("bus_area_indices"), py::arg("area_names"), py::arg("detailed_massive_report"),
+          py::arg("top_n"), py::arg("using_srap"), py::arg("srap_ratings"), py::arg("srap_dead_band"),
+          py::arg("srap_max_power"), py::arg("srap_rever_to_nominal_rating"), py::arg("multi_contingency"),
+          py::arg("PTDF"), py::arg("available_power"), py::arg("srap_used_power"),
+          "Appends a row for every monitored branch that the contingency overloads, and with the first contingency for "
+          "every one that is overloaded before. Loadings are per unit of the ratings in `nc`.");
+}
+
+/// Binds a quantity that no contingency study finds out.
+template <typename Value, typename Class>
+void def_zeros(Class& cls, const char* name, std::uint64_t CircuitSizes::* family) {
+  using R = ContingencyAnalysisResults;
+  cls.def_property_readonly(
+      name,
+      [family](const R& results) {
+        return arma::Mat<Value>(results.step_count(), results.sizes.*family, arma::fill::zeros);
+      },
+      "Zero: kept for scripts that read it.");
+}
+
+void bind_results_over_time(py::module_& m) {
+  using R = ContingencyAnalysisResults;
+  using N = NumericPowerFlowResults;
+  py::class_<R, ResultsTemplate> cls(m, "ContingencyAnalysisResults", py::module_local(),
+                                     "The worst that the contingencies of each time step do to each branch.");
+  cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
+                      std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
+                      const std::optional<ClusteringResults>& clustering_results) {
+            const CircuitSizes sizes{
+                .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
+            return R(sizes, time_array, clustering_results);
+          }),
+          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"), py::arg("nbatt"),
+          py::arg("nsh"), py::arg("time_array_"), py::arg("clustering_results_"));
+  def_results(cls);
+  def_zeros<std::complex<double>>(cls, "S", &CircuitSizes::nbus);
+  for (const char* name : {"overload_sum", "overload_mean", "std_dev_overload"}) {
+    def_zeros<double>(cls, name, &CircuitSizes::nbr);
+  }
+  cls.def(
+         "setContingency",
+         [](R& results, const N& step, std::size_t t) { results.set_contingency(step.Sf, step.loading, t); },
+         py::arg("results"), py::arg("t_idx"), "Keeps the branches that a contingency loads more than all before.")
+      .def(
+          "setContingency",
+          [](R& results, const arma::vec& Pf, const arma::vec& loading, std::size_t t) {
+            results.set_contingency(arma::conv_to<arma::cx_vec>::from(Pf), arma::conv_to<arma::cx_vec>::from(loading),
+                                    t);
+          },
+          py::arg("Pf"), py::arg("loading"), py::arg("t_idx"), "The same for flows (MW) and loadings (pu).")
+      .def_readwrite("report", &R::report, "The overloads of all time steps, where the options ask for them.");
+}
+
+void bind_snapshot_results(py::module_& m) {
+  using R = ContingencySnapshotResults;
+  py::class_<R> cls(m, "ContingencySnapshotResults", "Every contingency at one time step, one row each.");
+  cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {
+            return R({.nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc}, ncon);
+          }),
+          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ncon"));
+  for_each_series<R>([&](const auto& series) {
+    cls.def_property_readonly(
+        series.name,
+        [series](const R& results) {
+          const auto& values = results.*series.matrix;
+          using Value = typename std::remove_cvref_t<decltype(values)>::elem_type;
+          if (!values.empty()) return py::array_t<Value>({values.n_cols, values.n_rows}, values.memptr());
+          py::array_t<Value> zeros({results.ncon, static_cast<std::size_t>(results.sizes.*series.family)});
+          std::fill_n(zeros.mutable_data(), zeros.size(), Value());
+          return zeros;
+        },
+        (std::string(series.doc) + "\n\nOne row a contingency, one column " + an_element(series.family) + ".").c_str());
+  });
+  cls.def("tic", &R::tic, "Start the clock.")
+      .def("toc", &R::toc, "Set `elapsed` to the time since `tic`.")
+      .def("set_contingency", py::overload_cast<const NumericPowerFlowResults&, std::size_t>(&R::set_contingency),
+           py::arg("results"), py::arg("c_idx"), "Store the power flow of a contingency.")
+      .def("set_contingency", py::overload_cast<const arma::vec&, const arma::vec&, std::size_t>(&R::set_contingency),
+           py::arg("Pf_"), py::arg("loading_"), py::arg("c_idx"), "Store flows (MW) and loadings (pu) alone.")
+      .def_readonly("error_values", &R::error_values, "Largest mismatch of each power flow (pu).")
+      .def_readonly("converged_values", &R::converged_values, "1 where a power flow has found a solution.")
+      .def_readonly("elapsed", &R::elapsed, "Seconds that the study took.")
+      .def_property_readonly(
+          "report", [](const R& results) { return results.report; },
+          "A copy of the overloads, where the options ask for them.")
+      .def_readonly("logger", &R::logger, "What the study has to say; it names every outage without a solution.")
+      .def("__repr__", [](const R& results) {
+        return "<ContingencySnapshotResults elapsed=" + std::to_string(results.elapsed) + ">";
+      });
+}
+
+void bind_functions(py::module_& m) {
+  m.def(
+      "run_contingencies",
+      [](const MultiCircuit& grid, const ContingencyAnalysisOptions& options, int n_threads,
+         const std::optional<std::vector<std::uint64_t>>& time_indices, const std::optional<Logger>& logger,
+         const std::optional<ClusteringResults>& clustering_results) {
+        return run_contingencies(grid, options, n_threads, time_indices, logger.value_or(Logger()), clustering_results);
+      },
+      py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("time_indices") = py::none(),
+      py::arg("logger") = py::none(), py::arg("clustering_results") = py::none(), R"(
+Study every contingency group of a grid over time.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid with its time series and its contingencies.
+options : ContingencyAnalysisOptions
+    Method and settings. A contingency gives what the power flow of ``options.pf_options`` gives for the same grid with
+    these devices switched off.
+n_threads : int
+    Number of threads; 0 means all.
+time_indices : list of int, optional
+    Sub-set of time steps to study.
+logger : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+clustering_results : ClusteringResults, optional
+    The selection of time steps that the results belong to.
+
+Returns
+-------
+ContingencyAnalysisResults
+    The worst loading of each branch at each time step. Its ``logger`` names the outages without a solution.
+)");
+  m.def(
+      "run_contingencies_at",
+      [](const MultiCircuit& grid, const ContingencyAnalysisOptions& options, int n_threads, std::uint64_t t_idx,
+         const std::optional<Logger>& logger) {
+        return run_contingencies_at(grid, options, n_threads, t_idx, logger.value_or(Logger()));
+      },
+      py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("t_idx") = 0,
+      py::arg("logger_") = py::none(), R"(
+Study every contingency group of a grid at one time step.
+
+The parameters are those of ``run_contingencies``.
+
+Returns
+-------
+ContingencySnapshotResults
+    The flows after each contingency, one row each, in the order of the active contingency groups.
+)");
+}
+
+}  // namespace
+
+void bind_contingencies(py::module_& m) {
+  bind_options(m);
+  bind_report(m);
+  bind_results_over_time(m);
+  bind_snapshot_results(m);
+  bind_functions(m);
+}
+
+}  // namespace zelk

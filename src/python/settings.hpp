@@ -1,0 +1,15 @@
+#pragma once
+
+#include "python/bind.hpp"
+
+namespace zelk {
+
+/// Binds a record of settings: each is an argument of the constructor and a property.
+template <typename Class, typename... Settings>
+void def_settings(Class& cls, const std::string& summary, Settings... settings) {
+  def_init(cls, summary, settings...);
+  const char* doc = "";  // a line that describes several settings stands at the first
+  (cls.def_readwrite(settings.name, settings.member, doc = settings.doc ? settings.doc : doc), ...);
+}
+
+}  // namespace zelk

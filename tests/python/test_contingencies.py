@@ -1,0 +1,118 @@
+import numpy as np
+import pytest
+
+import pyzelk as pz
+
+
+def ring(nt=1, demand=(50.0,)):
+    """Three equal lines: a slack bus, a bus with the load, and one with a shunt of nothing."""
+    grid = pz.MultiCircuit(nt=nt)
+    buses = [pz.Bus(nt=nt, name=name, is_slack=name == "source") for name in ("source", "town", "village")]
+    for bus in buses:
+        grid.add_bus(bus)
+    for f, t in ((0, 1), (1, 2), (2, 0)):
+        grid.add_line(pz.Line(nt=nt, name=f"{f}{t}", bus_from=buses[f], bus_to=buses[t], r=0.01, x=0.1, rate=40.0))
+    grid.add_generator(pz.Generator(nt=nt, bus=buses[0], name="feed"))
+    load = pz.Load(nt=nt, bus=buses[1], name="demand")
+    load.P.init_dense(list(demand))
+    grid.add_load(load)
+    for device in (*grid.lines, load):
+        fail(grid, device)
+    return grid
+
+
+def fail(grid, *devices):
+    group = pz.ContingencyGroup(name=" and ".join(device.get_name() for device in devices))
+    grid.add_contingency_group(group)
+    for device in devices:
+        grid.add_contingency(pz.Contingency(device_idtag=device.get_idtag(), group=group, tpe=device.get_device_type()))
+    return group
+
+
+def linear(**settings):
+    return pz.ContingencyAnalysisOptions(contingency_method=pz.ContingencyMethod.PTDF, **settings)
+
+
+def test_every_outage_of_a_triangle():
+    results = pz.run_contingencies_at(ring(), linear())
+    flows = results.Sf.real
+    # All goes one way when a line is out; two thirds take the direct one otherwise.
+    np.testing.assert_allclose(flows[0], [0, -50, -50], atol=1e-9)
+    np.testing.assert_allclose(flows[1], [50, 0, 0], atol=1e-9)
+    np.testing.assert_allclose(flows[3], [0, 0, 0], atol=1e-9)
+    assert results.voltage.shape == (4, 3) and not results.voltage.any()
+    assert repr(results).startswith("<ContingencySnapshotResults elapsed=0.0")
+
+
+def test_the_worst_of_each_hour_is_kept():
+    grid = ring(3, (30.0, 50.0, 10.0))
+    for options in (linear(), pz.ContingencyAnalysisOptions(pf_options=pz.PowerFlowOptions())):
+        results = pz.run_contingencies(grid, options, time_indices=[0, 1])
+        loading = abs(results.max_loading)
+        assert loading[1, 0] == pytest.approx(50 / 40, rel=0.05)
+        assert loading[0, 0] == pytest.approx(30 / 40, rel=0.05)
+        assert not loading[2].any() and results.S.shape == (3, 3)
+        one = pz.run_contingencies(grid, options, n_threads=1, time_indices=[0, 1])
+        np.testing.assert_array_equal(one.max_flows, results.max_flows)
+        np.testing.assert_array_equal(one.overload_count, results.overload_count)
+
+
+def test_overloads_are_reported_and_outages_without_a_solution_named():
+    grid = ring()
+    fail(grid, grid.buses[0])
+    settings = {"detailed_massive_report": True}
+    results = pz.run_contingencies(grid, linear(**settings))
+    rows = [(row.contingency_name, row.base_name, row.msg_ov) for row in results.report.entries]
+    unacceptable = "Overload not acceptable"
+    assert ("01", "12", unacceptable) in rows and ("12", "01", unacceptable) in rows
+    assert ("source", "", "Error") in rows
+    assert [entry.device for entry in results.logger.entries if "no solution" in entry.msg] == ["source@t=0"]
+    at = pz.run_contingencies_at(grid, linear(**settings))
+    assert [row.base_name for row in at.report.entries] == [row[1] for row in rows]
+
+
+def test_options_hold_their_own_settings():
+    power_flow = pz.PowerFlowOptions(max_iter=7)
+    options = pz.ContingencyAnalysisOptions(power_flow, srap_max_power=100)
+    power_flow.max_iter = 8
+    assert options.pf_options.max_iter == 7 and options.srap_max_power == 100.0
+    options.pf_options.max_iter = 9
+    assert options.pf_options.max_iter == 9
+    assert pz.ContingencyAnalysisOptions().pf_options.solver_type == pz.SolverType.DC
+    for method in (pz.ContingencyMethod.HELM, pz.ContingencyMethod.OptimalPowerFlow):
+        options.contingency_method = method
+        with pytest.raises(RuntimeError, match="not implemented"):
+            pz.run_contingencies(ring(), options)
+    with pytest.raises(TypeError):
+        pz.ContingencyAnalysisOptions(srap_top_n=2.0)
+
+
+def test_sensitivities_are_arrays():
+    grid = ring()
+    lin = pz.LinearAnalysis(pz.compile(grid))
+    np.testing.assert_allclose(lin.PTDF[0], [0, -2 / 3, -1 / 3], atol=1e-12)
+    np.testing.assert_allclose(lin.LODF, -1, atol=1e-12)
+    np.testing.assert_allclose(lin.get_flows([0, -50, 0])[0], 100 / 3)
+    contingencies = pz.LinearMultiContingencies(grid, grid.contingency_groups)
+    contingencies.compute(lin, 0.0, 0.0)
+    first = contingencies.multi_contingencies[0]
+    contingencies.compute(lin, 0.5, 0.5)
+    np.testing.assert_allclose(first.get_contingency_flows([30.0, 0.0, 0.0]), [0, -30, -30], atol=1e-9)
+    assert first.mlodf_factors.shape == (3, 1)
+    with pytest.raises(IndexError):
+        first.get_contingency_flows([])
+
+
+def test_results_can_be_filled_by_a_script():
+    results = pz.ContingencyAnalysisResults(3, 2, 9, 9, 9, 9, 9, np.zeros(5), None)
+    results.setContingency([1.0, 2.0], [0.1, 0.2], 0)
+    results.setContingency([1.0, 3.0], [0.1, 0.3], 0)
+    assert results.overload_count[0].tolist() == [1, 2]
+    assert results.max_flows[0].tolist() == [1, 3]
+    with pytest.raises(IndexError):
+        results.setContingency([1.0], [1.0], 5)
+    snapshot = pz.ContingencySnapshotResults(3, 2, 0, 0, 4)
+    snapshot.set_contingency([1.5, -2.0], [1.0, 1.0], 0)
+    assert snapshot.St[0].tolist() == [-1.5, 2.0]
+    with pytest.raises(ValueError):
+        snapshot.set_contingency([1.5], [1.0], 0)
