@@ -29,7 +29,7 @@ void declare_bases(py::module_& m) {
   declare<PointerDeviceParent, EditableDevice>(m, "PointerDeviceParent", "Base of the records that point at a device.");
   declare<BranchParent, PhysicalDevice>(m, "BranchParent", R"(Base of the equipment between two buses.
 
-Ratings are in MVA, and a rating of 0 or less means that there is no limit. `cost` is the cost of an overload.)");
+Ratings are in MVA; 9999 stands for no limit. `cost` is the cost of an overload.)");
   declare<ControllableBranchParent, BranchParent>(m, "ControllableBranchParent", R"(Base of the branches behind a tap.
 
 Impedances and admittances are those of the whole branch, per unit on the grid's `Sbase` and the buses' nominal

@@ -195,7 +195,7 @@ TEST_CASE("devices without a bus of the grid do nothing") {
 
   Logger logger;
   const NumericalCircuit circuit = compile(grid, logger);
-  CHECK_FALSE(logger.has_logs());
+  CHECK(logger.entries.size() == 11);  // one for each of them
   CHECK(arma::all(circuit.load_data.bus_idx == -1));
   CHECK(arma::all(circuit.generator_data.bus_idx == -1));
   CHECK(arma::all(circuit.get_power_injections() == Complex(0.0)));

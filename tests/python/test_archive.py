@@ -52,8 +52,9 @@ def test_a_faulty_document_raises_and_leaves_nothing_open(read):
     logger = pz.Logger()
     before = len(os.listdir("/proc/self/fd"))
     for _ in range(50):
-        with pytest.raises(RuntimeError, match="Unrecognized GeneratorControlMode U"):
+        with pytest.raises(RuntimeError, match="Unrecognized GeneratorControlMode U") as error:
             read({"generator": [{"name": "G", "control_mode": "U"}]}, logger)
+        assert error.value.__notes__ == ['in model_data/generator.model, device G, key "control_mode"']
     assert len(os.listdir("/proc/self/fd")) == before
     assert (logger.entries[0].device, logger.entries[0].device_class) == ("G", "model_data/generator.model")
 

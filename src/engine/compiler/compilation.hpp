@@ -1,32 +1,10 @@
 #pragma once
 
-#include <parallel_hashmap/phmap.h>
-
+#include "engine/compiler/check_grid.hpp"
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/injection.hpp"
 
 namespace zelk {
-
-/// Where each device of a list stands, by its address.
-template <typename Device>
-class Positions {
- public:
-  /// A device that is listed twice keeps its first position.
-  explicit Positions(const DeviceList<Device>& devices) {
-    positions_.reserve(devices.size());
-    std::int64_t i = 0;
-    for (const auto& device : devices) positions_.emplace(device.get(), i++);
-  }
-
-  /// -1: not in the list, or no device at all.
-  std::int64_t operator[](const std::shared_ptr<Device>& device) const {
-    const auto entry = positions_.find(device.get());
-    return entry == positions_.end() ? -1 : entry->second;
-  }
-
- private:
-  phmap::flat_hash_map<const Device*, std::int64_t> positions_;
-};
 
 /// A grid on its way into the records of a circuit. From the second step on only those devices are filled in again that
 /// have a series which changes, or something to report.
@@ -90,6 +68,7 @@ struct Compilation {
 
  private:
   std::shared_ptr<const Positions<Bus>> bus_position_;
+  std::shared_ptr<const GridFindings> findings_;
   std::size_t t_ = 0;
   Logger* logger_ = nullptr;
   bool changes_ = false;                                                // the device that is being filled in

@@ -75,7 +75,8 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
     : grid(grid),
       options(options),
       circuit(sizes_of(grid), grid.Sbase),
-      bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)) {
+      bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)),
+      findings_(std::make_shared<const GridFindings>(check_grid(grid, *bus_position_))) {
   name_elements(grid, circuit);
   circuit.share_structure(std::make_shared<Found<IslandPlan>>());
   if (!options.fill_three_phase) return;
@@ -85,6 +86,8 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
 }
 
 void Compilation::fill_records(Logger& logger, std::size_t t) {
+  findings_->require_step(t);
+  logger.merge(findings_->log);
   logger_ = &logger;
   t_ = t;
   circuit.t_idx = static_cast<int>(t);

@@ -21,7 +21,8 @@ struct CompileOptions {
 /// The grid at one time step, as arrays. Buses that a branch without impedance joins are merged.
 ///
 /// A device without a bus is out of service. Data that contradict each other or make no sense go to the logger. A step
-/// beyond the grid's last one, and a branch at a bus that the grid does not hold, raise std::out_of_range.
+/// beyond the last one of the grid or of a dense series, and a branch at a bus that the grid does not hold, raise
+/// std::out_of_range.
 NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx = 0,
                          const CompileOptions& options = {});
 

@@ -1,0 +1,103 @@
+#include "engine/compiler/check_grid.hpp"
+
+#include <algorithm>
+#include <format>
+
+#include "engine/compiler/device_series.hpp"
+
+namespace zelk {
+
+void GridFindings::require_step(std::size_t t) const {
+  if (t >= steps)
+    throw std::out_of_range(std::format("{} has {} steps: step {} is missing", shortest_series, steps, t));
+}
+
+namespace {
+
+class Check {
+ public:
+  Check(const MultiCircuit& grid, const Positions<Bus>& bus_position)
+      : grid_(grid), bus_position_(bus_position), winding_position_(grid.windings) {}
+
+  GridFindings findings;
+
+  template <typename Device>
+  void check_device(const Device& device) {
+    if constexpr (std::derived_from<Device, BranchParent>) {
+      if (!device.bus_from || !device.bus_to) warn(device, "A branch without a bus at each end is out of service");
+    } else if constexpr (std::derived_from<Device, InjectionParent>) {
+      if (!device.bus) {
+        warn(device, "A device without a bus is out of service");
+      } else if (bus_position_[device.bus] < 0) {
+        warn(device, "A device at a bus that isn't in the grid is out of service", device.bus->name);
+      }
+    }
+    check_series(device);
+  }
+
+  /// The star of a transformer without its windings joins nothing.
+  template <typename Transformer>
+  void check_windings(const Transformer& transformer) {
+    const auto is_missing = [&](const auto& winding) {
+      return winding && winding->bus_from && winding_position_[winding] < 0;
+    };
+    if (std::ranges::any_of(transformer.windings(), is_missing)) {
+      warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
+    }
+  }
+
+ private:
+  void warn(const EditableDevice& device, const char* message, const std::string& value = "") {
+    findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
+  }
+
+  template <typename Device>
+  void check_series(const Device& device) {
+    std::string shorter, longer;
+    std::size_t fewest = grid_.nt, most = grid_.nt;
+    visit_series(device, [&](const char* name, const auto& series) {
+      if (series.is_sparse() || series.size() == grid_.nt) return;
+      std::string& names = series.size() < grid_.nt ? shorter : longer;
+      names += (names.empty() ? "" : ", ") + std::string(name);
+      fewest = std::min(fewest, series.size());
+      most = std::max(most, series.size());
+      if (series.size() >= findings.steps) return;
+      findings.steps = series.size();
+      findings.shortest_series = std::format("The series {} of {}", name, device.name);
+    });
+    if (shorter.empty() && longer.empty()) return;
+    const std::string steps = std::to_string(grid_.nt), kind = device_type_to_text(device.device_type);
+    if (!shorter.empty()) {
+      findings.log.add_error("A series ends before the grid's steps do", device.name, std::to_string(fewest), steps,
+                             kind, "", shorter);
+    }
+    if (!longer.empty()) {
+      findings.log.add_warning("A series goes on after the grid's last step", device.name, std::to_string(most), steps,
+                               kind, "", longer);
+    }
+  }
+
+  const MultiCircuit& grid_;
+  const Positions<Bus>& bus_position_;
+  const Positions<Winding> winding_position_;
+};
+
+}  // namespace
+
+GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position) {
+  Check check(grid, bus_position);
+  const auto check_list = [&](const auto& devices) {
+    for (const auto& device : devices) check.check_device(*device);
+  };
+  const auto check_lists = [&](const auto&... lists) { (check_list(lists), ...); };
+  check_lists(grid.buses, grid.generators, grid.batteries, grid.hvdc_lines, grid.vscs);
+  std::apply(check_lists, grid.branch_lists());
+  std::apply(check_lists, grid.load_like_lists());
+  std::apply(check_lists, grid.shunt_like_lists());
+  check_lists(grid.fluid_nodes, grid.fluid_turbines, grid.fluid_pumps, grid.fluid_p2xs);
+  for (const auto& transformer : grid.transformer_3ws) check.check_windings(*transformer);
+  for (const auto& transformer : grid.transformers_nw) check.check_windings(*transformer);
+  return std::move(check.findings);
+}
+
+}  // namespace zelk

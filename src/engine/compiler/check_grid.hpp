@@ -1,0 +1,23 @@
+#pragma once
+
+#include <limits>
+#include <string>
+
+#include "engine/compiler/positions.hpp"
+#include "engine/core/logger.hpp"
+
+namespace zelk {
+
+/// What is wrong with a grid at whatever step: devices without a bus, transformers whose windings the grid doesn't
+/// list, and dense series that don't have the grid's steps. Sparse ones hold their default for ever.
+struct GridFindings {
+  Logger log;                                                   // one entry a device, and one for its series
+  std::size_t steps = std::numeric_limits<std::size_t>::max();  // that all series have
+  std::string shortest_series;
+
+  /// Refuses a step that a series lacks with std::out_of_range.
+  void require_step(std::size_t t) const;
+};
+GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position);
+
+}  // namespace zelk

@@ -1,0 +1,66 @@
+#include "engine/compiler/check_grid.hpp"
+
+#include <doctest/doctest.h>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/transformer_multi.hpp"
+#include "tests/grids.hpp"
+#include "tests/io/log.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+using Texts = std::vector<std::string>;
+
+namespace {
+
+Texts warnings(const MultiCircuit& grid) {
+  return log_of(check_grid(grid, Positions<Bus>(grid.buses)).log, LogSeverity::Warning);
+}
+
+}  // namespace
+
+TEST_CASE("a grid in order gives no findings") {
+  Logger logger;
+  compile(three_bus_ring(24), logger, 23);
+  CHECK_FALSE(logger.has_logs());
+}
+
+TEST_CASE("devices that can do nothing are told once each") {
+  MultiCircuit grid = two_buses();
+  add_load(grid, {.name = "D"});
+  add_generator(grid, {.bus = std::make_shared<Bus>(), .name = "G"});
+  add_line(grid, {.name = "L", .bus_from = grid.buses[0]});
+  const auto transformer = add(grid, grid.transformer_3ws, Transformer3WArgs{.name = "T", .bus1 = grid.buses[0]});
+  add(grid, grid.transformers_nw, TransformerNWArgs{.name = "N", .buses = {grid.buses[0]}});
+  CHECK(warnings(grid) == Texts{"A device at a bus that isn't in the grid is out of service|G",
+                                "A branch without a bus at each end is out of service|L",
+                                "A device without a bus is out of service|D",
+                                "A transformer whose windings aren't in the grid doesn't conduct|T",
+                                "A transformer whose windings aren't in the grid doesn't conduct|N"});
+
+  grid.windings = {transformer->winding1(), transformer->winding2(), transformer->winding3()};
+  CHECK(warnings(grid).back().ends_with("|N"));
+}
+
+TEST_CASE("dense series have the steps of the grid") {
+  MultiCircuit grid = three_bus_ring(4);
+  const auto dense = [](std::size_t steps) {
+    Profile<double> series(steps, 0.0, false);
+    for (std::size_t t = 0; t < steps; ++t) series.set(t, 1.0 + static_cast<double>(t));
+    return series;
+  };
+  grid.loads[0]->P = grid.loads[0]->Q = dense(6);
+  grid.shunts[0]->B = Profile<double>(1, 10.0);  // sparse: it holds its default for ever
+  Logger logger;
+  compile(grid, logger, 3);
+  CHECK(log_of(logger, LogSeverity::Warning) == Texts{"A series goes on after the grid's last step|D2"});
+  CHECK(logger.entries[0].device_property == "P, Q");
+  CHECK(logger.entries[0].value == "6");
+
+  grid.loads[0]->P = dense(2);
+  compile(grid, logger, 1);
+  CHECK(log_of(logger, LogSeverity::Error) == Texts{"A series ends before the grid's steps do|D2"});
+  CHECK_THROWS_WITH_AS(compile(grid, logger, 2), "The series P of D2 has 2 steps: step 2 is missing",
+                       std::out_of_range);
+}
