@@ -4,14 +4,13 @@
 //   loss = r I²,   I = P / (Vn Vset) of the end where P enters
 
 #include <algorithm>
-#include <numbers>
 
 #include "engine/compiler/branch_data.hpp"
+#include "engine/core/units.hpp"
 
 namespace zelk {
 
 HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va, double Sbase) {
-  constexpr double degrees = 180.0 / std::numbers::pi;
   const std::size_t n = hvdc.nelm;
   HvdcInjections result{arma::zeros(hvdc.nbus), arma::zeros(n), arma::zeros(n), arma::zeros(n), arma::zeros(n)};
   for (std::size_t i = 0; i < n; ++i) {
@@ -20,7 +19,7 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
     const auto t = hvdc.T(i);
     double P = hvdc.Pset(i);
     if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
-      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) * degrees;
+      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) / degree;
       P = std::max(-hvdc.rates(i), std::min(P, hvdc.rates(i)));
       ++result.n_free;
     }

@@ -4,8 +4,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double unlimited_rate = 9999.0;
-
 void require_positive(double value, const char* message, const std::string& name) {
   if (value <= 0.0) throw std::invalid_argument(message + name);
 }

@@ -9,6 +9,8 @@ namespace zelk {
 
 class BranchGroup;
 
+inline constexpr double unlimited_rate = 9999.0;  // MVA
+
 struct BranchArgs {
   std::size_t nt = 1;
   std::string name;
@@ -18,7 +20,7 @@ struct BranchArgs {
   std::shared_ptr<Bus> bus_to;
   bool active = true;
   bool reducible = false;
-  double rate = 9999.0;
+  double rate = unlimited_rate;
   double contingency_factor = 1.0;
   double protection_rating_factor = 1.4;
   bool monitor_loading = true;

@@ -1,5 +1,6 @@
 #include "engine/io/read_file.hpp"
 
+#include "engine/core/text.hpp"
 #include "engine/io/archive/read_model_archive.hpp"
 #include "engine/io/matpower/read_matpower_file.hpp"
 #include "engine/io/psse/read_raw_file.hpp"

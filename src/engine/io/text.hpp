@@ -23,9 +23,6 @@ constexpr bool is_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 /// repeat names, and a name of megabytes would fill the memory.
 std::string clean_text(std::string_view text);
 
-/// Of the letters A to Z.
-std::string lower_case(std::string_view text);
-
 /// The text without the white space at its ends.
 std::string_view trim(std::string_view text);
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/core/text.hpp"
+
 namespace zelk {
 namespace {
 
@@ -19,14 +21,6 @@ constexpr std::array keywords = {"obj",      "max",      "maximize", "maximise",
                                  "bound",    "bounds",   "free",     "gen",      "general",  "generals", "int",
                                  "integer",  "integers", "bin",      "binary",   "binaries", "semi",     "semis",
                                  "sin",      "sec",      "sos",      "sos1",     "sos2",     "end"};
-
-std::string lower_case(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return lower;
-}
 
 /// Readers take 2 e5 for a number, and so infeed and nanny, which begin like "inf" and "nan".
 bool begins_like_number(std::string_view name) {

@@ -57,6 +57,10 @@ HighsStatus run_without_presolve(Highs& highs) {
   // of their rounded bounds is integer by itself.
   if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
   highs.setOptionValue("mip_heuristic_run_feasibility_jump", false);  // which may read beyond its arrays
+  // These solve smaller models with the presolve that errs, and that may end the process.
+  highs.setOptionValue("mip_heuristic_run_rins", false);
+  highs.setOptionValue("mip_heuristic_run_rens", false);
+  highs.setOptionValue("mip_heuristic_run_root_reduced_cost", false);
   const HighsStatus status = highs.run();
   highs.passOptions(before);
   check_interrupt();

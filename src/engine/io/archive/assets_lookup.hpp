@@ -34,7 +34,7 @@ class AssetsLookup {
   /// Of several devices with one idtag, references find the first.
   template <typename T>
   void register_device(const std::shared_ptr<T>& device, Logger& logger) {
-    if (!kind(std::type_identity<T>()).emplace(device->idtag, device).second) {
+    if (!devices_of(std::type_identity<T>()).emplace(device->idtag, device).second) {
       logger.add_error("UUID existing already", device->name, device->idtag);
     }
   }
@@ -47,7 +47,7 @@ class AssetsLookup {
     } else if constexpr (std::is_same_v<T, PhysicalDevice>) {
       return first_of<T, Bus, Line, Transformer2W, Winding, SeriesReactance>(idtag);
     } else {
-      const auto& devices = kind(std::type_identity<T>());
+      const auto& devices = devices_of(std::type_identity<T>());
       const auto found = devices.find(idtag);
       return found == devices.end() ? nullptr : found->second;
     }
@@ -68,7 +68,7 @@ class AssetsLookup {
   using ByIdtag = phmap::flat_hash_map<std::string_view, std::shared_ptr<T>>;
 
 #define KIND(list, Class, singular, words) \
-  auto& kind(this auto& self, std::type_identity<Class>) { return self.list; }
+  auto& devices_of(this auto& self, std::type_identity<Class>) { return self.list; }
 #include "engine/grid/device_kinds.def"
 
   template <typename Base, typename... T>

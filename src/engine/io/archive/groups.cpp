@@ -1,4 +1,4 @@
-// Devices without electrical data of their own, the catalogue, the buses and what sits on their base classes.
+// What stands above the devices: their base classes, groups, technologies and the catalogue.
 
 #include "engine/io/archive/read_device.hpp"
 
@@ -62,91 +62,10 @@ void read_device(const Element& element, EmissionGas& device) {
   read_fields_after<EditableDevice>(element, device, {FIELD(color), FIELD(cost)});
 }
 
-void read_device(const Element& element, Substation& device) {
-  read_fields_after<GenericAreaGroup>(
-      element, device,
-      {FIELD(country), FIELD(community), FIELD(area), FIELD(zone), FIELD(region), FIELD(municipality)});
-}
-
-void read_device(const Element& element, VoltageLevel& device) {
-  read_fields_after<PhysicalDevice>(element, device, {NUMBER_OR_TEXT(Vnom), FIELD(substation)});
-}
-
-void read_device(const Element& element, Bus& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {
-                                        FIELD(active),
-                                        FIELD(is_slack),
-                                        FIELD(Vm0),
-                                        FIELD(Va0),
-                                        FIELD(is_dc),
-                                        FIELD(is_internal),
-                                        FIELD(Vnom),
-                                        {"Vmin", read_member<&Bus::vmin>},
-                                        {"Vmax", read_member<&Bus::vmax>},
-                                        FIELD(Vm_cost),
-                                        FIELD(angle_min),
-                                        FIELD(angle_max),
-                                        FIELD(angle_cost),
-                                        FIELD(r_fault),
-                                        FIELD(x_fault),
-                                        FIELD(x),
-                                        FIELD(y),
-                                        FIELD(h),
-                                        FIELD(w),
-                                        FIELD(country),
-                                        FIELD(area),
-                                        FIELD(zone),
-                                        FIELD(substation),
-                                        FIELD(voltage_level),
-                                        FIELD(longitude),
-                                        FIELD(latitude),
-                                    });
-}
-
-void read_device(const Element& element, BusBar& device) {
-  read_fields_after<PhysicalDevice>(element, device, {FIELD(voltage_level)});
-}
-
 // Archives keep nothing of a catalogue entry but its identity.
 void read_device(const Element& element, SequenceLineType& device) {
   read_device(element, static_cast<EditableDevice&>(device));
   device.n_circuits = 1;
-}
-
-void read_device(const Element& element, FluidNode& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {
-                                        NUMBER_OR_TEXT(min_level),
-                                        NUMBER_OR_TEXT(max_level),
-                                        NUMBER_OR_TEXT(initial_level),
-                                        {"current_level", read_number_or_text<&FluidNode::initial_level>},
-                                        IF_TEXT(color),
-                                        FIELD(bus),
-                                        FIELD(min_soc),
-                                        FIELD(max_soc),
-                                        FIELD(spillage_cost),
-                                        FIELD(inflow),
-                                    });
-}
-
-void read_device(const Element& element, FluidPath& device) {
-  read_fields_after<PhysicalDevice>(
-      element, device,
-      {FIELD(source), FIELD(target), NUMBER_OR_TEXT(min_flow), NUMBER_OR_TEXT(max_flow), IF_TEXT(color)});
-}
-
-void read_device(const Element& element, FluidInjectionTemplate& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {
-                                        NUMBER_OR_TEXT(efficiency),
-                                        NUMBER_OR_TEXT(max_flow_rate),
-                                        FIELD(plant),
-                                        {"reservoir", read_member<&FluidInjectionTemplate::plant>},
-                                        FIELD(generator),
-                                        FIELD(facility),
-                                        FIELD(active),
-                                    });
 }
 
 void read_device(const Element& element, BranchGroup& device) {

@@ -223,13 +223,13 @@ void read_transformers_nw(DeviceReader& reader, const char* document) {
   attach_windings(reader.grid);
 }
 
-struct Kind {
-  const char* document;
+struct Document {
+  const char* name;
   void (*read)(DeviceReader& reader, const char* document);
 };
 
 // The order is part of the format: a device can refer to kinds above its own alone.
-constexpr Kind kinds[] = {
+constexpr Document documents[] = {
     {"modelling_authority.model", read_kind<numbered<&MultiCircuit::modelling_authorities>>},
     {"area.model", read_kind<numbered<&MultiCircuit::areas>>},
     {"zone.model", read_kind<numbered<&MultiCircuit::zones>>},
@@ -306,9 +306,9 @@ std::optional<MultiCircuit> read_model_archive(const std::string& file_name, Log
 
   MultiCircuit grid = read_circuit(archive, *folder, logger);
   DeviceReader reader(archive, *folder, grid, logger, verbose != 0);
-  ProgressBar progress(std::size(kinds), "", verbose == 0);
-  for (const Kind& kind : kinds) {
-    kind.read(reader, kind.document);
+  ProgressBar progress(std::size(documents), "", verbose == 0);
+  for (const Document& document : documents) {
+    document.read(reader, document.name);
     progress.tick();
   }
   return grid;

@@ -3,9 +3,9 @@
 #include <map>
 #include <memory>
 
+#include "engine/core/units.hpp"
 #include "engine/grid/multi_circuit.hpp"
 #include "engine/io/matpower/case.hpp"
-#include "engine/io/units.hpp"
 
 // The steps that turn the tables of a case into the devices of a grid, in their order. A number that several rows claim
 // names the device of the first one.

@@ -12,7 +12,7 @@ namespace zelk {
 
 namespace {
 
-constexpr double unlimited_rate = 10000.0;
+constexpr double rate_of_unrated = 10000.0;
 
 /// What every branch takes from its row, whatever it becomes.
 struct Connection {
@@ -20,7 +20,7 @@ struct Connection {
   std::shared_ptr<Bus> to;
   std::string name;
   bool active = true;
-  double rate = unlimited_rate;
+  double rate = rate_of_unrated;
   bool monitored = false;  // only where the case gives a rating
 };
 

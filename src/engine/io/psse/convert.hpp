@@ -3,14 +3,12 @@
 #include <unordered_map>
 
 #include "engine/core/logger.hpp"
+#include "engine/core/units.hpp"
+#include "engine/devices/branch.hpp"
 #include "engine/grid/multi_circuit.hpp"
 #include "engine/io/psse/case.hpp"
-#include "engine/io/units.hpp"
 
 namespace zelk {
-
-/// MVA, where a record has no rating.
-inline constexpr double unlimited_rate = 9999.0;
 
 /// Makes a grid from the records of a file, in this order: areas, zones, substations, buses, injections, branches,
 /// links. A record whose bus is missing is left out and logged; a branch or link without one ends the import.
@@ -25,8 +23,8 @@ struct RawConversion {
 
   /// Nothing when the file has no such bus.
   std::shared_ptr<Bus> find_bus(std::int32_t number) const;
-  /// Ends the import when the file has no such bus. The device that names it goes by its kind and its code.
-  std::shared_ptr<Bus> get_bus(std::int32_t number, std::string_view kind, std::string code) const;
+  /// Ends the import when the file has no such bus. The device that names it goes by its class and its code.
+  std::shared_ptr<Bus> get_bus(std::int32_t number, std::string_view device_class, std::string code) const;
 };
 
 /// Loads, generators and shunts.

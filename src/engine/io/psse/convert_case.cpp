@@ -80,12 +80,13 @@ void convert_buses(RawConversion& raw) {
 
 std::shared_ptr<Bus> RawConversion::find_bus(std::int32_t number) const { return find(buses, number); }
 
-std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_view kind, std::string code) const {
+std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_view device_class,
+                                            std::string code) const {
   if (const auto bus = find_bus(number)) return bus;
   logger.add_error("The file has no such bus", code, std::to_string(number));
   std::ranges::replace(code, '_', '-');
   throw Noted(std::out_of_range("map::at"),
-              std::format("{} {} names bus {}, which the file doesn't have", kind, code, number));
+              std::format("{} {} names bus {}, which the file doesn't have", device_class, code, number));
 }
 
 MultiCircuit convert_raw_case(const PSSeCircuit& data, std::size_t nt, std::string name, Logger& logger) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/core/text.hpp"
 #include "engine/io/text.hpp"
 
 namespace zelk {

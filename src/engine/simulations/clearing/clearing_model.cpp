@@ -38,10 +38,6 @@ void ClearingModel::buildModel(bool verbose, double mip_rel_gap, double time_lim
   solver_.setOptionValue("log_to_console", verbose);
   solver_.setOptionValue("mip_detect_symmetry", false);
   solver_.setOptionValue("threads", 1);  // many markets are cleared side by side
-  // These solve smaller programs with the presolve that errs, and that may end the process.
-  solver_.setOptionValue("mip_heuristic_run_rins", false);
-  solver_.setOptionValue("mip_heuristic_run_rens", false);
-  solver_.setOptionValue("mip_heuristic_run_root_reduced_cost", false);
   if (mip_rel_gap >= 0.0) solver_.setOptionValue("mip_rel_gap", mip_rel_gap);
   if (time_limit_s > 0.0) solver_.setOptionValue("time_limit", time_limit_s);
   solver_.getOptionValue("mip_rel_gap", default_mip_rel_gap_);

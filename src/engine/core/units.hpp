@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// Files give angles in degrees.
+/// In radians, as the engine has its angles.
 inline constexpr double degree = std::numbers::pi / 180.0;
 
 }  // namespace zelk
