@@ -11,6 +11,7 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
+#include "engine/io/matpower/convert.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 
@@ -373,6 +374,36 @@ TEST_CASE("the poles of a DC link carry opposite currents") {
   CHECK(results.V[6].real() == doctest::Approx(-1.0));
   CHECK(results.Pfn_vsc[1] == doctest::Approx(results.Pfp_vsc[1]));
   CHECK(results.Pfp_vsc[1] > 15.0);
+}
+
+TEST_CASE("a MATPOWER case with a DC grid is solved as it is read") {
+  MatpowerCase data;
+  parse_matpower_case(data, R"(
+    mpc.baseMVA = 100;
+    mpc.bus = [ 1 3  0  0 0 0 1 1.02 0 345 1 1.1 0.9;
+                2 1 60 20 0 0 1 1.00 0 345 1 1.1 0.9;
+                3 1 40 10 0 0 1 1.00 0 345 1 1.1 0.9; ];
+    mpc.gen = [ 1 0 0 300 -300 1.02 100 1 250 0 0 0 0 0 0 0 0 0 0 0 0; ];
+    mpc.branch = [ 1 2 0.02 0.06 0.06 250 250 250 0 0 1 -360 360;
+                   2 3 0.08 0.24 0.05 250 250 250 0 0 1 -360 360; ];
+    mpc.busdc = [ 1 1 0 1 345 1.1 0.9 0;
+                  2 1 0 1 345 1.1 0.9 0;
+                  3 1 5 1 345 1.1 0.9 0; ];
+    mpc.convdc = [ 1 1 2 1   0 0 0 1.00 0 0 0 0 0 0 0 0 0 345 1.1 0.9 1.1 1 1.103 0.887 2.885 2.885 0 0 0 0 0 0 0 0;
+                   2 2 1 2  25 0 0 1.01 0 0 0 0 0 0 0 0 0 345 1.1 0.9 1.1 1 1.103 0.887 2.885 2.885 0 0 0 0 0 0 0 0;
+                   3 3 1 1 -10 5 0 1.00 0 0 0 0 0 0 0 0 0 345 1.1 0.9 1.1 1 1.103 0.887 2.885 2.885 0 0 0 0 0 0 0 0; ];
+    mpc.branchdc = [ 1 2 0.052 0 0 100 100 100 1;
+                     2 3 0.052 0 0 100 100 100 1;
+                     1 3 0.073 0 0 100 100 100 1; ];
+  )",
+                      "case.m");
+  Logger logger;
+  const auto [nc, results, complaints] = solve(convert_matpower_case(data, "case.m", logger));
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.01));
+  CHECK(results.St_vsc[1].real() == doctest::Approx(-25.0));
+  CHECK(results.St_vsc[2].real() == doctest::Approx(10.0));
+  CHECK(results.V[3].real() == doctest::Approx(1.0));
 }
 
 TEST_CASE("what cannot be solved is said, and not called solved") {
