@@ -14,6 +14,7 @@
 #include "engine/io/matpower/convert.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
+#include "tests/simulations/power_flow/balance.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -90,42 +91,9 @@ class Checker {
   }
 
   void check_balance() {
-    arma::cx_vec left(nc_.bus_data.nbus, arma::fill::zeros);
-    std::vector<bool> is_open(nc_.bus_data.nbus);
-    for (std::size_t i = 0; i < left.n_elem; ++i) is_open[i] = nc_.bus_data.bus_types[i] == BusMode::Slack;
-    const auto add = [&](arma::sword bus, Complex S) {
-      if (bus >= 0) left[bus] += S;
-    };
-    const auto add_machines = [&](const GeneratorData& machines, const arma::vec& p, const arma::vec& q) {
-      for (std::size_t i = 0; i < machines.nelm; ++i) {
-        add(machines.bus_idx[i], {p[i], q[i]});
-        if (machines.active[i]) is_open[machines.bus_idx[i]] = false;
-      }
-    };
-    add_machines(nc_.generator_data, r_.gen_p, r_.gen_q);
-    add_machines(nc_.battery_data, r_.battery_p, r_.battery_q);
-    for (std::size_t i = 0; i < nc_.shunt_data.nelm; ++i) {
-      const auto bus = nc_.shunt_data.bus_idx[i];
-      add(bus, {-nc_.shunt_data.Y[i].real() * Vm_[bus] * Vm_[bus], -r_.shunt_q[i]});
-    }
-    const LoadData& loads = nc_.load_data;
-    for (std::size_t i = 0; i < loads.nelm; ++i) {
-      const double Vm = Vm_[loads.bus_idx[i]];
-      add(loads.bus_idx[i], -(loads.S[i] + Vm * std::conj(loads.I[i]) + Vm * Vm * std::conj(loads.Y[i])));
-    }
-    const auto subtract = [&](const BranchParentData& elements, const auto& at_F, const auto& at_T) {
-      for (std::size_t k = 0; k < elements.nelm; ++k) {
-        add(elements.F[k], -at_F[k]);
-        add(elements.T[k], -at_T[k]);
-      }
-    };
-    subtract(nc_.passive_branch_data, r_.Sf, r_.St);
-    subtract(nc_.hvdc_data, r_.Sf_hvdc, r_.St_hvdc);
-    subtract(nc_.vsc_data, r_.Pfp_vsc, r_.St_vsc);
-    for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) add(nc_.vsc_data.F_dcn[k], -r_.Pfn_vsc[k]);
+    const arma::cx_vec left = power_left(nc_, r_);
     for (std::size_t i = 0; i < left.n_elem; ++i) {
-      if (nc_.bus_data.is_dc[i]) left[i].imag(0.0);
-      if (!is_open[i] && nc_.bus_data.active[i] && !(std::abs(left[i]) < 1e-5)) {
+      if (!(std::abs(left[i]) < 1e-5)) {
         complain("bus {} is out of balance by {} + j{}", nc_.bus_data.names[i], left[i].real(), left[i].imag());
       }
     }

@@ -12,6 +12,7 @@
 #include "engine/devices/switch.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
+#include "tests/simulations/power_flow/balance.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -246,46 +247,10 @@ class Checker {
   bool is_dc() const { return options_.solver_type == SolverType::DC; }
 
   void check_balance() {
-    const auto n = nc_.bus_data.nbus;
-    arma::cx_vec left(n, arma::fill::zeros);
-    std::vector<bool> feeds_difference(n);
-    const auto add = [&](arma::sword bus, Complex S) {
-      if (bus >= 0) left[bus] += S;
-    };
-    std::vector<bool> has_machine(n);
-    const auto add_machines = [&](const GeneratorData& machines, const arma::vec& p, const arma::vec& q) {
-      for (std::size_t i = 0; i < machines.nelm; ++i) {
-        add(machines.bus_idx[i], {p[i], q[i]});
-        if (machines.active[i]) has_machine[machines.bus_idx[i]] = true;
-      }
-    };
-    add_machines(nc_.generator_data, results_.gen_p, results_.gen_q);
-    add_machines(nc_.battery_data, results_.battery_p, results_.battery_q);
-    for (std::size_t i = 0; i < nc_.shunt_data.nelm; ++i) {
-      const auto bus = nc_.shunt_data.bus_idx[i];
-      add(bus, {-nc_.shunt_data.Y[i].real() * Vm_[bus] * Vm_[bus], -results_.shunt_q[i]});
-    }
-    const LoadData& loads = nc_.load_data;
-    for (std::size_t i = 0; i < loads.nelm; ++i) {
-      const double Vm = Vm_[loads.bus_idx[i]];
-      add(loads.bus_idx[i], -(loads.S[i] + Vm * std::conj(loads.I[i]) + Vm * Vm * std::conj(loads.Y[i])));
-    }
-    for (std::size_t k = 0; k < nc_.passive_branch_data.nelm; ++k) {
-      add(nc_.passive_branch_data.F[k], -results_.Sf[k]);
-      add(nc_.passive_branch_data.T[k], -results_.St[k]);
-    }
-    for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
-      add(nc_.hvdc_data.F[k], -results_.Sf_hvdc[k]);
-      add(nc_.hvdc_data.T[k], -results_.St_hvdc[k]);
-    }
-    for (std::size_t i = 0; i < loads.nelm; ++i) {
-      // A neighbouring grid that holds a voltage feeds whatever is needed.
-      if (loads.controllable[i]) left[loads.bus_idx[i]].imag(0.0);
-    }
-    for (std::size_t i = 0; i < n; ++i) {
-      if (nc_.bus_data.bus_types[i] == BusMode::Slack && !has_machine[i]) continue;
+    arma::cx_vec left = power_left(nc_, results_);
+    for (std::size_t i = 0; i < left.n_elem; ++i) {
       if (is_dc()) left[i].imag(0.0);
-      if (Vm_[i] > 0.0 && nc_.bus_data.active[i] && std::abs(left[i]) > 1e-6) {
+      if (!(std::abs(left[i]) < 1e-6)) {
         complain("bus {} is out of balance by {} + j{}", nc_.bus_data.names[i], left[i].real(), left[i].imag());
       }
     }
