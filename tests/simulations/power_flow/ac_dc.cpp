@@ -291,10 +291,12 @@ struct TwoAreas {
   std::shared_ptr<Bus> b2 = add_bus(grid, {.name = "B2"});
   std::shared_ptr<Bus> dca = add_dc_bus(grid, "DCA");
   std::shared_ptr<Bus> dcb = add_dc_bus(grid, "DCB");
+  std::shared_ptr<Bus> b3 = add_bus(grid, {.name = "B3"});
 
   explicit TwoAreas(bool b_has_source = true) {
     add_line(grid, {.bus_from = a1, .bus_to = a2, .r = 0.01, .x = 0.1});
     add_line(grid, {.bus_from = b1, .bus_to = b2, .r = 0.01, .x = 0.1});
+    add_line(grid, {.bus_from = b2, .bus_to = b3, .r = 0.01, .x = 0.1});
     add_dc_line(grid, dca, dcb, 0.02);
     add_load(grid, {.bus = a2, .P = 30.0, .Q = 10.0});
     add_load(grid, {.bus = b1, .P = 20.0, .Q = 5.0});
@@ -339,7 +341,7 @@ TEST_CASE("the poles of a DC link carry opposite currents") {
   convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = minus_b;
   const auto [nc, results, complaints] = solve(areas.grid);
   CHECK(complaints == "");
-  CHECK(results.V[6].real() == doctest::Approx(-1.0));
+  CHECK(results.V[7].real() == doctest::Approx(-1.0));
   CHECK(results.Pfn_vsc[1] == doctest::Approx(results.Pfp_vsc[1]));
   CHECK(results.Pfp_vsc[1] > 15.0);
 }
@@ -414,6 +416,27 @@ TEST_CASE("a converter leaves the voltage to the machine that holds it") {
   CHECK(results.St_vsc[1].imag() == doctest::Approx(0.0));
 }
 
+TEST_CASE("converters at one DC bus share what its grid needs") {
+  TwoAreas areas;
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dca, areas.b2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  add_load(areas.grid, {.bus = areas.dcb, .P = 30.0});
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(results.Pfp_vsc[0] == doctest::Approx(results.Pfp_vsc[1]));
+  CHECK(results.Pfp_vsc[0] < -15.0);
+}
+
+TEST_CASE("a converter beside a machine that serves another voltage keeps its reactive power") {
+  TwoAreas areas;
+  add_generator(areas.grid, {.bus = areas.b2, .P = 5.0, .Qmin = -99.0, .Qmax = 99.0})->control_bus.fill(areas.b3);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b2, {P_ac, -10.0}, {Vm_ac, 1.0});
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[6]) == doctest::Approx(1.0));
+}
+
 TEST_CASE("a converter ends at its rating, whatever it has to give up") {
   const auto loading = [](Control first, Control second) {
     TwoAreas areas;
@@ -430,6 +453,17 @@ TEST_CASE("a converter ends at its rating, whatever it has to give up") {
   CHECK(loading({P_ac, -15.0}, {Q_ac, -15.0}) == doctest::Approx(1.0));
   CHECK(loading({P_dc, 30.0}, {Q_ac, -30.0}) == doctest::Approx(1.0));
   CHECK(loading({P_ac, -10.0}, {Q_ac, -5.0}) < 0.6);
+
+  // Nothing else holds the DC voltage.
+  TwoAreas areas;
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 5.0}, 20.0);
+  convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0});
+  PowerFlowOptions options;
+  options.limit_i_vsc = true;
+  const auto [nc, results, complaints] = solve(areas.grid, options);
+  CHECK(complaints == "");
+  CHECK(results.loading_vsc[0] > 1.5);
+  CHECK(std::abs(results.St_vsc[0].imag()) < 0.3);
 }
 
 namespace {

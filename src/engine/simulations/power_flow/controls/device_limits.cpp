@@ -103,28 +103,42 @@ bool DeviceLimits::retreat(IslandProblem& problem) {
 }
 
 bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
-  // Devices near each other may swing when all of them move at once: later on the most urgent one moves alone.
-  constexpr int joint_rounds = 8;
-  constexpr int most_releases = 6;
+  std::vector<DeviceControl>& controls = problem.devices.controls;
   failures_ = 0;
   last_u_ = problem.devices.u;
   last_states_.clear();
-  for (const DeviceControl& control : problem.devices.controls) last_states_.push_back(control.state);
-  Responses responses(formulation_);
-  std::vector<Move> moves;
-  std::vector<DeviceControl>& controls = problem.devices.controls;
   std::vector<std::size_t> resting;
   for (std::size_t i = 0; i < controls.size(); ++i) {
+    last_states_.push_back(controls[i].state);
     if (controls[i].state == DeviceControl::resting && !controls[i].is_left) resting.push_back(i);
   }
   if (!resting.empty()) {
     release(problem, state.noise, resting);
     return true;
   }
+
+  // Devices near each other may swing when all of them move at once: later on the most urgent one moves alone.
+  constexpr int joint_rounds = 8;
+  std::vector<Move> moves = find_moves(controls, state.noise, logger);
+  if (moves.empty()) return false;
+  if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
+  for (const Move& move : moves) {
+    if (move.control->state >= 0) ++move.control->releases;
+    move.control->state = move.to;
+    move.control->is_left = move.to == DeviceControl::resting;
+  }
+  return true;
+}
+
+std::vector<DeviceLimits::Move> DeviceLimits::find_moves(std::vector<DeviceControl>& controls, double noise,
+                                                         Logger& logger) const {
+  constexpr int most_releases = 6;
+  Responses responses(formulation_);
+  std::vector<Move> moves;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
     if (control.is_left) continue;
-    const std::optional<Move> move = move_of(control, i, state.noise, responses);
+    const std::optional<Move> move = move_of(control, i, noise, responses);
     if (!move) continue;
     if (control.state >= 0 && control.releases == most_releases) {
       control.is_left = true;
@@ -134,14 +148,7 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
     }
     moves.push_back(*move);
   }
-  if (moves.empty()) return false;
-  if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
-  for (const Move& move : moves) {
-    if (move.control->state >= 0) ++move.control->releases;
-    move.control->state = move.to;
-    move.control->is_left = move.to == DeviceControl::resting;
-  }
-  return true;
+  return moves;
 }
 
 /// The limit that a device exceeds most after a step along dx, or its set point when it exceeds none.
@@ -190,6 +197,12 @@ void DeviceLimits::report(const IslandProblem& problem, Logger& logger) const {
     logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
                        std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
                        control.device_class);
+  }
+  for (const AcDcConverter& converter : problem.devices.converters) {
+    const double loading = formulation_.current(converter) / converter.rating;
+    if (!converter.is_limited || loading <= 1.0 + reached) continue;
+    logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
+                       problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
   }
 }
 

@@ -24,7 +24,7 @@ class DeviceLimits {
   /// left to try.
   bool retreat(IslandProblem& problem);
 
-  /// Names the devices that have not reached their set points.
+  /// Names the devices that have not reached their set points, and overloaded converters.
   void report(const IslandProblem& problem, Logger& logger) const;
 
  private:
@@ -39,6 +39,7 @@ class DeviceLimits {
   void release(IslandProblem& problem, double noise, std::span<const std::size_t> resting);
   bool predict_limits(IslandProblem& problem, double noise);
   bool limit_worst(IslandProblem& problem, double noise, double step, const arma::vec& dx) const;
+  std::vector<Move> find_moves(std::vector<DeviceControl>& controls, double noise, Logger& logger) const;
   std::optional<Move> move_of(DeviceControl& control, std::size_t number, double noise, Responses& responses) const;
   Move most_exceeded(DeviceControl& control, double noise, double step, const arma::vec& dx) const;
 

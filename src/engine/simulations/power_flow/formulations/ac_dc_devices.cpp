@@ -122,6 +122,7 @@ class DeviceFinder {
                     .alpha2 = data.alpha2[k],
                     .alpha3 = data.alpha3[k],
                     .rating = data.rates[k] / island_.Sbase,
+                    .is_limited = options_.limit_i_vsc,
                     .P_dc = add_variable(0.0),
                     .P_ac = add_variable(0.0),
                     .Q_ac = add_variable(0.0),

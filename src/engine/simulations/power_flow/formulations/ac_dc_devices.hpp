@@ -77,6 +77,7 @@ struct AcDcConverter {
   double alpha2;
   double alpha3;
   double rating;
+  bool is_limited;  // to its rating
   // Its variables. The last one exists with a negative pole.
   std::size_t P_dc;
   std::size_t P_ac;

@@ -182,12 +182,13 @@ void PfAcDcWithNegativePoles::choose_unknowns() {
   for (const AcDcConverter& c : devices().converters) first_control_row_ += c.has_negative_pole ? 2 : 1;
 }
 
-/// One device holds a voltage: a machine, else the first one that wants to.
+/// One device holds a voltage: a machine, else the first one that wants to. Where the reactive power of a bus serves
+/// the voltage of another one, its own stays free.
 void PfAcDcWithNegativePoles::choose_equations() {
   std::vector<bool> magnitude_is_held(at_.V.n_elem);
   std::vector<bool> angle_is_held(at_.V.n_elem);
   for (arma::uword bus = 0; bus < at_.V.n_elem; ++bus) {
-    magnitude_is_held[bus] = Vm_column_[bus] < 0;
+    magnitude_is_held[bus] = Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0);
     angle_is_held[bus] = Va_column_[bus] < 0;
   }
   equations_.clear();
@@ -295,6 +296,10 @@ double PfAcDcWithNegativePoles::value(const Term& term, const State& s) const {
   const Complex Vt = s.V(admittances_.T(tap.branch));
   const bool is_from = end_of(term.measure) == BranchEnd::from;
   return part_of(term.measure, is_from ? Vf * std::conj(y.ff * Vf + y.ft * Vt) : Vt * std::conj(y.tf * Vf + y.tt * Vt));
+}
+
+double PfAcDcWithNegativePoles::current(const AcDcConverter& c) const {
+  return zelk::current(at_.u(c.P_ac), at_.u(c.Q_ac), at_.Vm(c.T)).value;
 }
 
 double PfAcDcWithNegativePoles::miss(const Equation& equation, const State& s) const {

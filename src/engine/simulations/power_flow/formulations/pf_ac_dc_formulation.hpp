@@ -26,6 +26,8 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
 
   /// How far an equation is from being true at the present state.
   double miss(const Equation& equation) const { return miss(equation, at_); }
+  /// Of a converter at its AC side.
+  double current(const AcDcConverter& converter) const;
   /// By how much that changes along dx.
   double slope(const Equation& equation, const arma::vec& dx) const;
   /// The row in which the equation of a control stands.
