@@ -228,6 +228,11 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
       return entry.device == "T" && entry.severity == LogSeverity::Warning;
     }));
   }
+  SUBCASE("a Jacobian by differences leads to the same state") {
+    PowerFlowOptions options;
+    options.use_autodiff_jacobian = true;
+    CHECK(std::abs(solve(grid, options).results.V[1] - results.V[1]) < 1e-9);
+  }
   SUBCASE("its taps stand still where they may not regulate") {
     PowerFlowOptions options;
     options.control_taps_modules = false;

@@ -100,28 +100,3 @@ TEST_CASE("a tap counts at each end that has an equation") {
   CHECK(one_end.n_rows == 1);
   CHECK(one_end.n_nonzero == 1);
 }
-
-TEST_CASE("converter losses change with the AC voltage and the power") {
-  const arma::vec alpha2{0.02, 0.0};
-  const arma::vec alpha3{0.01, 0.03};
-  const arma::vec Vm{1.0, 0.98};
-  const arma::vec P{0.5, -0.4};
-  const arma::vec Q{0.2, 0.1};
-  const arma::Col<arma::sword> buses{1, -1};
-  const auto loss = [&](double V, double p) {
-    const double I = std::hypot(p, 0.2) / V;
-    return 0.02 * I + 0.01 * I * I;
-  };
-  constexpr double h = 1e-7;
-  const arma::mat by_V(vsc_loss_vm_derivatives({alpha2, alpha3, Vm, P, Q, buses}, {0, 1}));
-  const arma::mat by_P(vsc_loss_pt_derivatives({alpha2, alpha3, Vm, P, Q, buses}, {0, 1}));
-  CHECK(by_V(0, 1) == doctest::Approx((loss(0.98 + h, 0.5) - loss(0.98, 0.5)) / h).epsilon(1e-4));
-  CHECK(by_P(0, 0) == doctest::Approx((loss(0.98, 0.5 + h) - loss(0.98, 0.5)) / h - 1.0).epsilon(1e-4));
-  CHECK(arma::any(by_V.row(1)) == false);
-  CHECK(arma::any(by_P.row(1)) == false);
-
-  const arma::mat at_buses(incidence_selector(2, {1}, {0, 1}, buses));
-  CHECK(at_buses(0, 0) == 1.0);
-  CHECK(at_buses(0, 1) == 0.0);
-  CHECK(arma::mat(negative_selector(3, {2}))(2, 0) == -1.0);
-}

@@ -115,7 +115,7 @@ class IterativeSolver {
         problem_(problem),
         settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose},
         logger_(logger) {
-    if (!problem.devices.is_empty()) ac_dc_formulation_.emplace(problem, V);
+    if (!problem.devices.is_empty()) ac_dc_formulation_.emplace(problem, V, options.use_autodiff_jacobian);
   }
 
   /// That of a problem with devices.

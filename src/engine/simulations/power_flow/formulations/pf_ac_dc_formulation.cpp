@@ -112,11 +112,12 @@ arma::ivec places(const arma::uvec& selection, std::size_t n, std::size_t first)
 
 }  // namespace
 
-PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0)
+PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0, bool by_differences)
     : problem_(problem),
       admittances_(problem.admittances),
       tap_module_(problem.circuit.active_branch_data.tap_module),
-      tap_angle_(problem.circuit.active_branch_data.tap_angle) {
+      tap_angle_(problem.circuit.active_branch_data.tap_angle),
+      by_differences_(by_differences) {
   restart(V0);
 }
 
@@ -443,7 +444,21 @@ void PfAcDcWithNegativePoles::add_device_derivatives() {
   }
 }
 
+arma::sp_mat PfAcDcWithNegativePoles::difference_quotients() const {
+  const arma::vec x = get_x();
+  const arma::vec f = compute_fx(x);
+  arma::sp_mat J(f.n_elem, x.n_elem);
+  for (std::size_t i = 0; i < x.n_elem; ++i) {
+    const double h = 1e-7 * std::max(1.0, std::abs(x[i]));
+    arma::vec ahead = x;
+    ahead[i] += h;
+    J.col(i) = arma::sp_mat((compute_fx(ahead) - f) / h);
+  }
+  return J;
+}
+
 const arma::sp_mat& PfAcDcWithNegativePoles::compute_J() {
+  if (by_differences_) return differences_ = difference_quotients();
   J_.begin();
   add_balance_derivatives();
   add_tap_derivatives();

@@ -12,7 +12,8 @@ namespace zelk {
 class PfAcDcWithNegativePoles : public PfFormulationTemplate {
  public:
   /// The problem, which must outlive the formulation, follows it: its admittances have the taps of the state.
-  PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0);
+  /// `by_differences` replaces the analytic Jacobian, for whoever doubts it.
+  PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0, bool by_differences = false);
 
   const arma::cx_vec& V() const { return at_.V; }
   const arma::vec& tap_module() const { return tap_module_; }
@@ -69,6 +70,7 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   void add_balance_derivatives();
   void add_tap_derivatives();
   void add_device_derivatives();
+  arma::sp_mat difference_quotients() const;
 
   const AcDcDevices& devices() const { return problem_.devices; }
   bool is_dc(arma::uword bus) const { return problem_.circuit.bus_data.is_dc[bus] != 0; }
@@ -96,6 +98,8 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   arma::ivec P_row_;
   arma::ivec Q_row_;
   SparseAssembly J_;
+  bool by_differences_;
+  arma::sp_mat differences_;
 };
 
 }  // namespace zelk

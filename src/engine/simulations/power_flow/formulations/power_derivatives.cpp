@@ -17,7 +17,6 @@ std::vector<std::int64_t> positions(const arma::uvec& selection, std::size_t n) 
 }
 
 /// Collects entries whose row and column exist, and builds the matrix at once.
-template <typename Value>
 class Entries {
  public:
   explicit Entries(std::size_t capacity) {
@@ -25,22 +24,22 @@ class Entries {
     values_.reserve(capacity);
   }
 
-  void add(std::int64_t row, std::int64_t column, Value value) {
+  void add(std::int64_t row, std::int64_t column, Complex value) {
     if (row < 0 || column < 0) return;
     places_.push_back(static_cast<arma::uword>(row));
     places_.push_back(static_cast<arma::uword>(column));
     values_.push_back(value);
   }
 
-  arma::SpMat<Value> matrix(std::size_t rows, std::size_t columns) const {
-    if (values_.empty()) return arma::SpMat<Value>(rows, columns);
+  arma::sp_cx_mat matrix(std::size_t rows, std::size_t columns) const {
+    if (values_.empty()) return arma::sp_cx_mat(rows, columns);
     const arma::umat places(places_.data(), 2, values_.size());
-    return arma::SpMat<Value>(true, places, arma::Col<Value>(values_), rows, columns);
+    return arma::sp_cx_mat(true, places, arma::cx_vec(values_), rows, columns);
   }
 
  private:
   std::vector<arma::uword> places_;
-  std::vector<Value> values_;
+  std::vector<Complex> values_;
 };
 
 bool is_voltage(BranchVariable variable) {
@@ -99,7 +98,7 @@ std::pair<arma::cx_vec, arma::cx_vec> bus_power_voltage_derivatives(const arma::
 arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& s, BranchEnd end, BranchVariable variable,
                                          const arma::uvec& rows, const arma::uvec& columns, std::size_t n) {
   const auto column = positions(columns, n);
-  Entries<Complex> entries(2 * rows.n_elem);
+  Entries entries(2 * rows.n_elem);
   for (std::size_t i = 0; i < rows.n_elem; ++i) {
     const auto row = static_cast<std::int64_t>(i);
     const auto k = rows[i];
@@ -120,7 +119,7 @@ arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& s, BranchEnd en
 arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& s, BranchVariable variable, const arma::uvec& buses,
                                           const arma::uvec& branches, std::size_t n_bus) {
   const auto row = positions(buses, n_bus);
-  Entries<Complex> entries(2 * branches.n_elem);
+  Entries entries(2 * branches.n_elem);
   for (std::size_t i = 0; i < branches.n_elem; ++i) {
     const auto k = branches[i];
     const auto column = static_cast<std::int64_t>(i);
@@ -128,52 +127,6 @@ arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& s, BranchVaria
     entries.add(row.at(s.T(k)), column, by_tap(branch_end_power(s, k, BranchEnd::to), variable));
   }
   return entries.matrix(buses.n_elem, branches.n_elem);
-}
-
-arma::sp_mat incidence_selector(std::size_t n_rows, const arma::uvec& rows, const arma::uvec& columns,
-                                const arma::Col<arma::sword>& map) {
-  const auto row = positions(rows, n_rows);
-  Entries<double> entries(columns.n_elem);
-  for (std::size_t i = 0; i < columns.n_elem; ++i) {
-    const auto target = map(columns[i]);
-    if (target >= 0) entries.add(row.at(static_cast<std::size_t>(target)), static_cast<std::int64_t>(i), 1.0);
-  }
-  return entries.matrix(rows.n_elem, columns.n_elem);
-}
-
-arma::sp_mat negative_selector(std::size_t n_rows, const arma::uvec& columns) {
-  Entries<double> entries(columns.n_elem);
-  for (std::size_t i = 0; i < columns.n_elem; ++i) {
-    entries.add(static_cast<std::int64_t>(columns[i]), static_cast<std::int64_t>(i), -1.0);
-  }
-  return entries.matrix(n_rows, columns.n_elem);
-}
-
-arma::sp_mat vsc_loss_vm_derivatives(const ConverterLossState& s, const arma::uvec& buses) {
-  const auto column = positions(buses, s.Vm.n_elem);
-  Entries<double> entries(s.P.n_elem);
-  for (std::size_t k = 0; k < s.P.n_elem; ++k) {
-    if (s.bus_of_vsc[k] < 0) continue;
-    const auto bus = static_cast<std::size_t>(s.bus_of_vsc[k]);
-    const double S2 = s.P[k] * s.P[k] + s.Q[k] * s.Q[k];
-    const double Vm = s.Vm(bus);
-    const double slope = 2.0 * s.alpha3[k] * S2 / (Vm * Vm * Vm) + s.alpha2[k] * (std::sqrt(S2) + 1e-20) / (Vm * Vm);
-    entries.add(static_cast<std::int64_t>(k), column[bus], -slope);
-  }
-  return entries.matrix(s.P.n_elem, buses.n_elem);
-}
-
-arma::sp_mat vsc_loss_pt_derivatives(const ConverterLossState& s, const arma::uvec& converters) {
-  Entries<double> entries(converters.n_elem);
-  for (std::size_t i = 0; i < converters.n_elem; ++i) {
-    const auto k = converters[i];
-    if (s.bus_of_vsc(k) < 0) continue;
-    const double Vm = s.Vm(static_cast<std::size_t>(s.bus_of_vsc(k)));
-    const double S = std::sqrt(s.P[k] * s.P[k] + s.Q[k] * s.Q[k] + 1e-20);
-    entries.add(static_cast<std::int64_t>(k), static_cast<std::int64_t>(i),
-                2.0 * s.alpha3[k] * s.P[k] / (Vm * Vm) + s.alpha2[k] * s.P[k] / (Vm * S) - 1.0);
-  }
-  return entries.matrix(s.P.n_elem, converters.n_elem);
 }
 
 }  // namespace zelk

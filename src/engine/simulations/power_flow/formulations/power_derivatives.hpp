@@ -71,28 +71,4 @@ arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& state, BranchEn
 arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& state, BranchVariable variable,
                                           const arma::uvec& buses, const arma::uvec& branches, std::size_t n_bus);
 
-/// 1 where the index that `map` gives for a column's element stands in `rows`: the injection pattern of converters,
-/// with `map` their AC buses.
-arma::sp_mat incidence_selector(std::size_t n_rows, const arma::uvec& rows, const arma::uvec& columns,
-                                const arma::Col<arma::sword>& map);
-
-/// -1 at (columns[i], i).
-arma::sp_mat negative_selector(std::size_t n_rows, const arma::uvec& columns);
-
-/// What the losses of converters depend on: loss = alpha2 I + alpha3 I², I = |P + jQ| / Vm of the AC bus.
-struct ConverterLossState {
-  const arma::vec& alpha2;
-  const arma::vec& alpha3;
-  const arma::vec& Vm;
-  const arma::vec& P;
-  const arma::vec& Q;
-  const arma::Col<arma::sword>& bus_of_vsc;
-};
-
-/// d loss / dVm, one row a converter, columns at the buses given.
-arma::sp_mat vsc_loss_vm_derivatives(const ConverterLossState& state, const arma::uvec& buses);
-
-/// d (loss - P) / dP, one row a converter, columns at the converters given.
-arma::sp_mat vsc_loss_pt_derivatives(const ConverterLossState& state, const arma::uvec& converters);
-
 }  // namespace zelk
