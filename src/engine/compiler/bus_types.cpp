@@ -66,10 +66,11 @@ class VoltageHolders {
     }
   }
 
-  /// HVDC lines hold the voltage at both ends.
+  /// HVDC lines hold the voltage at both ends, or at none.
   void regulate(const HvdcData& lines) {
     for (std::size_t k = 0; k < lines.nelm; ++k) {
       if (!lines.active[k] || lines.F[k] < 0 || lines.T[k] < 0) continue;
+      if (!buses_.active[lines.F[k]] || !buses_.active[lines.T[k]]) continue;
       hold(lines.F[k], -1, lines.Vset_f[k]);
       hold(lines.T[k], -1, lines.Vset_t[k]);
     }

@@ -19,6 +19,10 @@ constexpr SolverType iterative_solvers[] = {
     SolverType::NR,  SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS, SolverType::FASTDECOUPLED,
     SolverType::HELM};
 
+/// Gauss and Seidel take thousands of steps to pass next to no impedance.
+constexpr SolverType solvers_by_matrix[] = {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg,
+                                            SolverType::FASTDECOUPLED};
+
 /// A slack bus at 1 per unit, then one bus after the other, each over a reactance of 0.1 per unit on 100 MVA.
 MultiCircuit chain(std::size_t buses) {
   MultiCircuit grid = empty_grid();
@@ -227,29 +231,127 @@ TEST_CASE("no power comes out of an area without a source") {
   CHECK(results.V[2] == 0.0);
   CHECK(results.Sf_hvdc[0] == 0.0);
   CHECK(std::abs(results.gen_p[0]) < 1e-6);
+
+  // Out of service, the far end takes the stations of the line with it.
+  dead->active.fill(false);
+  add_load(grid, {.bus = grid.buses[1], .Q = 20.0});
+  const auto without = run(grid);
+  CHECK(without.converged);
+  CHECK(std::abs(without.V[1]) < 0.99);
+
+  for (const auto& bus : grid.buses) bus->active.fill(false);
+  const auto nothing = run(grid);
+  CHECK_FALSE(nothing.converged);
+  CHECK(nothing.logger.entries.back().msg == "Not solved: no bus is in service");
 }
 
-TEST_CASE("a flat start that leads astray is mended by the angles of the linear power flow") {
-  // From the flat start Newton's method fails behind a phase shifter of 1 rad, and finds a collapsed grid behind 2.6.
-  for (const double phase : {1.0, 2.6}) {
-    CAPTURE(phase);
-    MultiCircuit grid = chain(2);
-    const auto far = add_bus(grid, {.name = "far"});
-    add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = far, .r = 0.0, .x = X, .tap_phase = phase});
-    add_load(grid, {.bus = far, .P = 50.0, .Q = 10.0});
-    PowerFlowOptions options;
-    const auto results = run(grid, options);
-    REQUIRE(results.converged);
-    CHECK(std::abs(results.V[2]) > 0.9);
-    REQUIRE(results.reports[0].attempts.size() == 2);
-    CHECK(results.reports[0].attempts[1].method == SolverType::NR);
-
-    options.retry_with_other_methods = false;
-    const auto only = run(grid, options);
-    REQUIRE(only.reports[0].attempts.size() == 1);
-    CHECK(only.converged == (phase > 2.0));
-    if (only.converged) CHECK(only.logger.entries.back().severity == LogSeverity::Warning);
+TEST_CASE("a solver starts from the voltages that the taps make without load") {
+  const struct {
+    const char* name;
+    double x;
+    double tap_module;
+    double tap_phase;
+  } cases[] = {{"nearly ideal winding", 1e-5, 1.05, 0.0},
+               {"phase shifter that the flat start fails behind", X, 1.0, 1.0},
+               {"phase shifter behind which it finds a collapsed grid", X, 1.0, 2.6}};
+  for (const auto& c : cases) {
+    for (const SolverType solver : solvers_by_matrix) {
+      CAPTURE(std::string(c.name));
+      CAPTURE(solver_type_to_text(solver));
+      MultiCircuit grid = chain(2);
+      const auto far = add_bus(grid, {.name = "far"});
+      add_transformer(grid, {.bus_from = grid.buses[1],
+                             .bus_to = far,
+                             .r = 0.0,
+                             .x = c.x,
+                             .tap_module = c.tap_module,
+                             .tap_phase = c.tap_phase});
+      add_load(grid, {.bus = far, .P = 50.0, .Q = 20.0});
+      const auto results = run(grid, with_limits(solver));
+      REQUIRE(results.converged);
+      CHECK(std::abs(results.V[1]) > 0.9);
+      CHECK(std::abs(results.V[2]) > 0.9);
+    }
   }
+}
+
+TEST_CASE("machines that fight over a short winding end at their limits, not at another solution") {
+  // The set points ask for thousands of MVAr. Only the slack bus keeps its voltage.
+  MultiCircuit grid = chain(2);
+  const auto terminal = add_bus(grid, {.name = "terminal"});
+  add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = terminal, .r = 0.0, .x = 0.0005});
+  add_generator(grid, {.bus = grid.buses[1], .P = 20.0, .vset = 0.96, .Qmin = -10.0, .Qmax = 20.0});
+  add_generator(grid, {.bus = terminal, .P = 10.0, .vset = 1.06, .Qmin = -10.0, .Qmax = 20.0});
+  add_load(grid, {.bus = terminal, .P = 60.0, .Q = 20.0});
+  for (const SolverType solver : solvers_by_matrix) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with_limits(solver));
+    REQUIRE(results.converged);
+    CHECK(results.gen_q[0] == doctest::Approx(-10.0));
+    CHECK(results.gen_q[1] == doctest::Approx(20.0));
+    CHECK(std::abs(std::arg(results.V[2])) < 0.1);
+  }
+}
+
+TEST_CASE("steps of capacitors raise a voltage, those of reactors lower it") {
+  const struct {
+    double load_Q;
+    double step;
+    double B;
+  } cases[] = {{40.0, 20.0, 40.0}, {-40.0, -20.0, -40.0}, {40.0, -20.0, -20.0}, {-40.0, 20.0, 20.0}};
+  for (const auto& c : cases) {
+    CAPTURE(c.load_Q);
+    CAPTURE(c.step);
+    MultiCircuit grid = chain(2);
+    add_load(grid, {.bus = grid.buses[1], .Q = c.load_Q});
+    add(grid, grid.controllable_shunts,
+        ControllableShuntArgs{.bus = grid.buses[1],
+                              .number_of_steps = 3,
+                              .b_per_step = c.step,
+                              .B = c.step,
+                              .vmin = 0.99,
+                              .vmax = 1.01,
+                              .control_mode = ShuntControlMode::Discrete});
+    const auto results = run(grid);
+    REQUIRE(results.converged);
+    CHECK(-results.shunt_q[0] == doctest::Approx(c.B * std::norm(results.V[1])));
+  }
+}
+
+TEST_CASE("a machine that becomes the slack bus holds its set point there, not at the bus that it regulated") {
+  MultiCircuit grid = chain(3);
+  grid.buses[0]->is_slack.fill(false);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  add_generator(grid, {.bus = grid.buses[0], .vset = 1.03})->control_bus.fill(grid.buses[2]);
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[0]) == doctest::Approx(1.03));
+}
+
+TEST_CASE("a start that leads astray is mended by the angles of the linear power flow") {
+  Logger logger;
+  MultiCircuit grid = chain(2);
+  PowerFlowOptions options;
+  std::optional<arma::cx_vec> V_guess;
+  SUBCASE("too far from the solution") {
+    add_generator(grid, {.bus = grid.buses[1], .P = -900.0});
+    options.max_iter = 4;
+  }
+  SUBCASE("near the solution of a collapsed grid") {
+    add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});
+    V_guess = arma::cx_vec{1.0, std::polar(0.05, -1.3)};
+  }
+  const NumericalCircuit nc = compile(grid, logger);
+  const auto results = multi_island_pf_nc(nc, options, V_guess);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[1]) > 0.9);
+  REQUIRE(results.reports[0].attempts.size() == 2);
+  CHECK(results.reports[0].attempts.back().method == SolverType::NR);
+
+  options.retry_with_other_methods = false;
+  const auto only = multi_island_pf_nc(nc, options, V_guess);
+  CHECK(only.converged == V_guess.has_value());
+  if (only.converged) CHECK(only.logger.entries.back().severity == LogSeverity::Warning);
 }
 
 TEST_CASE("a tolerance that makes no sense counts as zero") {

@@ -5,6 +5,7 @@
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/controls/outer_controls.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
+#include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
@@ -27,7 +28,9 @@ NumericPowerFlowResults IslandPowerFlow::attempt(SolverType method, const arma::
 }
 
 std::optional<arma::cx_vec> IslandPowerFlow::linear_start() const {
-  return solve_dc_power_flow(problem_, V0_).transform([](const DcSolution& dc) { return dc.V; });
+  return solve_dc_power_flow(problem_, V0_).transform([&](const DcSolution& dc) {
+    return polar_voltage(arma::abs(no_load_voltages(problem_, V0_)), arma::arg(dc.V));
+  });
 }
 
 // A solver that gives up by an exception has found nothing; the others still get their turn.
@@ -130,13 +133,13 @@ class IterativeSolver {
     return run(method_, V, settings_, logger_);
   }
 
-  /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there one step of
-  /// Newton's method leaves so little open that the outputs of all devices balance, and are those of all solvers.
+  /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there a step or two
+  /// of Newton's method leave so little open that the outputs of all devices balance, and are those of all solvers.
   void refine(arma::cx_vec& V, SolverOutcome& outcome) {
     if (!outcome.converged || outcome.error <= balanced || method_ == SolverType::HELM) return;
     Logger silent;
     arma::cx_vec refined = V;
-    const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 1}, silent).error;
+    const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 3}, silent).error;
     if (error < outcome.error) {
       V = std::move(refined);
       outcome.error = error;

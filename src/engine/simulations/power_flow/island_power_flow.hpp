@@ -20,7 +20,7 @@ class IslandPowerFlow {
   /// where the voltage is free.
   NumericPowerFlowResults attempt(SolverType method, const arma::cx_vec& V);
 
-  /// The set voltages at the angles of the linear power flow, if that has a solution.
+  /// The voltages without load at the angles of the linear power flow, if that has a solution.
   std::optional<arma::cx_vec> linear_start() const;
 
  private:

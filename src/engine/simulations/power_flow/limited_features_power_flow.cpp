@@ -5,6 +5,7 @@
 
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
+#include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/solver.hpp"
 
 namespace zelk {
@@ -81,7 +82,8 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   constexpr double garbage = 0.1;
   const auto start = std::chrono::steady_clock::now();
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
-  const arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
+  arma::cx_vec V0 = is_voltage_sane(given_V0) ? given_V0 : problem.circuit.bus_data.Vbus;
+  if (!is_linear(options.solver_type)) V0 = find_start(problem, std::move(V0)).V;
   const double tolerance = sensible_tolerance(options.tolerance);
   const bool has_devices = !problem.devices.is_empty();
   logger.add_info(has_devices ? "Using complete features power flow" : "Using limited features power flow");

@@ -127,6 +127,7 @@ SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions
     logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
   }
   AdmittanceMatrices admittances = island.get_admittance_matrices();
+  settle_new_slack(island, buses, V0);
   settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
   S += arma::conv_to<arma::cx_vec>::from(links.P);
   const IslandProblem problem{island,
@@ -190,6 +191,7 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& 
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
   if (!is_live) mark_unsolved(solved.results);
+  if (solved.results.reports.empty()) logger.add_error("Not solved: no bus is in service");
   links.write_to(solved.results, nc);
   return solved;
 }

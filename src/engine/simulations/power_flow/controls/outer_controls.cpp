@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 
 namespace zelk {
@@ -55,8 +56,12 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
     }
     if (!outcome.converged) return outcome;
     if (controls.act(problem, V, std::max(outcome.error, final_tolerance), logger)) {
+      // A device that gives up a voltage may leave more power open than there is in the grid, and from such a point a
+      // solver may go anywhere.
+      Start next = find_start(problem, std::move(V));
+      V = std::move(next.V);
       // However little has changed, the solver has to follow before the controls look again.
-      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * ac_mismatch(problem, V).error));
+      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * next.error));
       continue;
     }
     outcome.converged = controls.agree();

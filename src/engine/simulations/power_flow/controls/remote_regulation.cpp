@@ -50,4 +50,12 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
   if (types != buses.types) buses = SimulationIndices(std::move(types));
 }
 
+void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
+  for (const auto bus : buses.vd) {
+    if (island.bus_data.bus_types[bus] != BusMode::P) continue;
+    const arma::sword target = find_bus_control(island, given_bus_types(island)).regulated_bus[bus];
+    if (target >= 0) V0[bus] = std::polar(std::abs(V0[target]), std::arg(V0[bus]));
+  }
+}
+
 }  // namespace zelk

@@ -5,8 +5,9 @@
 
 namespace zelk {
 
-/// Shunts that are switched in steps: one up below their lower voltage limit, one down above their upper one. What the
-/// steps add stands in the problem as a constant admittance, beside the first step that Ybus holds.
+/// Shunts that are switched in steps: one up below their lower voltage limit, one down above their upper one, and the
+/// other way round where the steps are reactors. What the steps add stands in the problem as a constant admittance,
+/// beside the first step that Ybus holds.
 class SteppedShunts {
  public:
   explicit SteppedShunts(const NumericalCircuit& circuit);
@@ -25,6 +26,7 @@ class SteppedShunts {
     arma::uword bus;
     double vmin;
     double vmax;
+    std::int64_t raising;                           // the move that raises the voltage: 1, of reactors -1
     std::vector<std::complex<double>> admittances;  // of each position
     std::int64_t position;                          // negative: none chosen yet
     std::complex<double> switched;

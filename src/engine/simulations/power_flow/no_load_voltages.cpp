@@ -1,0 +1,107 @@
+// Without load a branch passes the voltage on by the ratio of its taps:
+//
+//     V_t / vt = V_f / (m vf e^(j tau))      so that      ln Vm_t = ln Vm_f + ln vt - ln (m vf),   Va_t = Va_f - tau
+//
+// A start that ignores it drives power through the branch that isn't there, the more the less impedance it has, and
+// Newton's method may follow it to a solution with next to no voltage. Where the ways to a bus disagree, the strongest
+// branches decide: they join buses to groups, and groups to the buses whose voltage is given, as in a spanning tree.
+
+#include "engine/simulations/power_flow/no_load_voltages.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Buses in groups, whose values are known beside each other. A group with a given value keeps it.
+class Differences {
+ public:
+  explicit Differences(arma::uword n) : parent_(n), size_(n, 1), above_parent_(n), given_(n) {
+    std::iota(parent_.begin(), parent_.end(), arma::uword{0});
+  }
+
+  void give(arma::uword i, double value) { given_[i] = value; }
+
+  /// The value of b is that of a and `step`, if it isn't known already.
+  void join(arma::uword a, arma::uword b, double step) {
+    auto [root_a, above_a] = find(a);
+    auto [root_b, above_b] = find(b);
+    if (root_a == root_b || (given_[root_a] && given_[root_b])) return;
+    double b_above_a = above_a + step - above_b;  // of the roots
+    if (size_[root_a] < size_[root_b]) {
+      std::swap(root_a, root_b);
+      b_above_a = -b_above_a;
+    }
+    if (given_[root_b]) given_[root_a] = *given_[root_b] - b_above_a;
+    parent_[root_b] = root_a;
+    above_parent_[root_b] = b_above_a;
+    size_[root_a] += size_[root_b];
+  }
+
+  double value(arma::uword i) const {
+    const auto [root, above] = find(i);
+    return given_[root].value_or(0.0) + above;
+  }
+
+ private:
+  std::pair<arma::uword, double> find(arma::uword i) const {
+    double above = 0.0;
+    for (; parent_[i] != i; i = parent_[i]) above += above_parent_[i];
+    return {i, above};
+  }
+
+  std::vector<arma::uword> parent_;
+  std::vector<arma::uword> size_;
+  std::vector<double> above_parent_;
+  std::vector<std::optional<double>> given_;
+};
+
+}  // namespace
+
+arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
+  const PassiveBranchData& branches = problem.circuit.passive_branch_data;
+  const ActiveBranchData& taps = problem.circuit.active_branch_data;
+  const arma::vec ratio = branches.virtual_tap_t / (branches.virtual_tap_f % taps.tap_module);
+  const arma::vec strength = arma::abs(problem.admittances.yft);
+  std::vector<arma::uword> strongest_first;
+  for (arma::uword k = 0; k < strength.n_elem; ++k) {
+    if (strength[k] > 0.0 && std::isfinite(strength[k]) && ratio[k] > 0.0) strongest_first.push_back(k);
+  }
+  std::ranges::stable_sort(strongest_first, std::greater{}, [&](arma::uword k) { return strength[k]; });
+
+  Differences magnitudes(V.n_elem);
+  Differences angles(V.n_elem);
+  const SimulationIndices& buses = problem.indices;
+  const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv);
+  for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
+  for (const auto bus : buses.vd) angles.give(bus, std::arg(V[bus]));
+  for (const auto k : strongest_first) {
+    magnitudes.join(problem.admittances.F[k], problem.admittances.T[k], std::log(ratio[k]));
+    angles.join(problem.admittances.F[k], problem.admittances.T[k], -taps.tap_angle[k]);
+  }
+  arma::vec Vm(V.n_elem);
+  arma::vec Va(V.n_elem);
+  for (arma::uword i = 0; i < V.n_elem; ++i) {
+    Vm[i] = std::exp(magnitudes.value(i));
+    Va[i] = angles.value(i);
+  }
+  Vm.elem(held) = arma::abs(V.elem(held));  // to the last digit
+  return polar_voltage(Vm, Va);
+}
+
+Start find_start(const IslandProblem& problem, arma::cx_vec V) {
+  constexpr double ordinary = 1.0;
+  const double error = ac_mismatch(problem, V).error;
+  if (error < ordinary || !problem.devices.is_empty()) return {std::move(V), error};
+  arma::cx_vec without_load = no_load_voltages(problem, V);
+  const double error_there = ac_mismatch(problem, without_load).error;
+  return error_there < error ? Start{std::move(without_load), error_there} : Start{std::move(V), error};
+}
+
+}  // namespace zelk
