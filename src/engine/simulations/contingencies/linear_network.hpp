@@ -49,6 +49,7 @@ class LinearNetwork {
   arma::vec b;               // per radian, per unit; 0 where a branch does not conduct
   arma::uvec F;              // buses of the branches that conduct
   arma::uvec T;
+  std::vector<std::pair<arma::uword, arma::uword>> couplings;  // buses that converters tie together
   std::vector<BusMode> types;  // with the slack buses that islands have chosen for want of one
   Logger logger;
 

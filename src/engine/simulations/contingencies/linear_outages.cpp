@@ -33,25 +33,26 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
 }  // namespace
 
 LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
-                       std::shared_ptr<const LinearNetwork> network, bool distributed_slack)
+                       std::shared_ptr<const LinearNetwork> network, const PowerFlowOptions& options)
     : nc_(std::move(nc)),
       results_(std::move(results)),
       network_(std::move(network)),
-      distributed_slack_(distributed_slack),
+      distributed_slack_(options.distributed_slack),
       flows_(arma::real(results_.Sf)),
       P_(arma::real(nc_.get_power_injections())),
       scheduled_(arma::real(injections_at(nc_.get_power_injections(), nc_.get_current_injections(),
                                           nc_.get_admittance_injections(), arma::abs(results_.V)))),
       sources_(find_sources(nc_)),
-      follows_voltage_(find_voltage_dependence(nc_)) {
-  // Converters follow their controls, and which unit regulates a remote bus can change with every branch.
-  is_intricate_ = arma::any(nc_.vsc_data.active);
+      follows_voltage_(nc_.bus_data.nbus) {
+  // Only the flows of the DC power flow change linearly to the last digit.
+  if (options.solver_type == SolverType::DC) follows_voltage_ = find_voltage_dependence(nc_);
+  // Which unit regulates a remote bus can change with every branch.
   for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
     const BusMode type = nc_.bus_data.bus_types[i];
     if (follows_voltage_[i] && (type == BusMode::P || type == BusMode::PQV)) is_intricate_ = true;
   }
   for (const LinearNetwork::Island& island : network_->islands) {
-    if (distributed_slack && island.references.n_elem > 1) is_intricate_ = true;
+    if (distributed_slack_ && island.references.n_elem > 1) is_intricate_ = true;
   }
 
   const PassiveBranchData& branches = nc_.passive_branch_data;
@@ -175,7 +176,7 @@ bool LinearStep::changes_compilation(const Outage::Unit& unit) const {
              !is_at_set_reference(lines.T[k]);
     }
     default:
-      return true;
+      return unit.device.kind != DeviceKindCode::Vsc || !unit.is_off;
   }
 }
 
@@ -213,6 +214,9 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
     } else if (unit.device.kind == DeviceKindCode::Hvdc) {
       add(nc_.hvdc_data.F[k], results_.Sf_hvdc[k].real());
       add(nc_.hvdc_data.T[k], results_.St_hvdc[k].real());
+    } else if (unit.device.kind == DeviceKindCode::Vsc) {
+      add(nc_.vsc_data.F[k], results_.Pf_vsc[k]);
+      add(nc_.vsc_data.T[k], results_.St_vsc[k].real());
     }
   }
   return P;

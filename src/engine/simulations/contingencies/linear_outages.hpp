@@ -39,9 +39,9 @@ struct OutageFactors {
 /// A solved time step, ready for the outages.
 class LinearStep {
  public:
-  /// `results` is the power flow of the circuit.
+  /// `results` is the power flow of the circuit with these options.
   LinearStep(NumericalCircuit nc, NumericPowerFlowResults results, std::shared_ptr<const LinearNetwork> network,
-             bool distributed_slack);
+             const PowerFlowOptions& options);
 
   const NumericalCircuit& circuit() const { return nc_; }
   const LinearNetwork& network() const { return *network_; }

@@ -9,17 +9,6 @@ namespace {
 
 constexpr double no_rating = 1e-9;
 
-/// A circuit's branches that carry nothing by definition.
-bool is_idle(const NumericalCircuit& nc, const NumericPowerFlowResults& results, const Flags& conducting,
-             std::size_t k) {
-  return !conducting[k] || results.V(nc.passive_branch_data.F[k]) == 0.0;
-}
-
-NumericPowerFlowResults solve_dc(const NumericalCircuit& nc, PowerFlowOptions options) {
-  options.solver_type = SolverType::DC;
-  return multi_island_pf_nc(nc, options);
-}
-
 class LinearStudy {
  public:
   LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
@@ -29,7 +18,7 @@ class LinearStudy {
                            std::format("t={}", step.t));
       }
       networks_.push_back(find_network(step.nc));
-      linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options.distributed_slack);
+      linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options);
     }
   }
 
@@ -61,7 +50,7 @@ class LinearStudy {
     std::optional<arma::vec> flows;
     if (step.results.converged) {
       flows = linear_[i].flows_after(outage, factors);
-      if (!flows) flows = flows_of_new_circuit(outage, i);
+      if (!flows) flows = flows_of_new_circuit(outage, step);
       if (!flows)
         findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
     }
@@ -92,19 +81,11 @@ class LinearStudy {
                      findings.report, findings.srap_used_power);
   }
 
-  /// The flows of the DC power flow. Those of another power flow change by what the DC ones change.
-  std::optional<arma::vec> flows_of_new_circuit(const Outage& outage, std::size_t i) const {
-    const NumericalCircuit nc = compile_without(steps_[i].compiler, outage);
-    const NumericPowerFlowResults after = solve_dc(nc, study_.options.pf_options);
-    if (!after.converged) return std::nullopt;
-    arma::vec flows = arma::real(after.Sf);
-    if (study_.options.pf_options.solver_type == SolverType::DC) return flows;
-    const NumericPowerFlowResults before = solve_dc(steps_[i].nc, study_.options.pf_options);
-    const Flags conducting = nc.get_conducting_branches();
-    for (std::size_t k = 0; k < flows.n_elem; ++k) {
-      flows[k] = is_idle(nc, after, conducting, k) ? 0.0 : linear_[i].flows()[k] + flows[k] - before.Sf[k].real();
-    }
-    return flows;
+  /// The flows of a power flow of its own.
+  std::optional<arma::vec> flows_of_new_circuit(const Outage& outage, const IntactStep& step) const {
+    const NumericalCircuit nc = compile_without(step.compiler, outage);
+    const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.options.pf_options);
+    return results.converged ? std::optional<arma::vec>(arma::real(results.Sf)) : std::nullopt;
   }
 
   std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step) const {

@@ -75,6 +75,7 @@ void NetworkOutage::find_parts() {
   for (std::size_t k = 0; k < network_.b.n_elem; ++k) {
     if (network_.b[k] != 0.0 && !is_out[k]) joined.unite(network_.F[k], network_.T[k]);
   }
+  for (const auto& [f, t] : network_.couplings) joined.unite(f, t);
 
   // The references stand still, each part that has one by itself.
   Sets tied = joined;

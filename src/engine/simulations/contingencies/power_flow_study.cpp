@@ -2,6 +2,7 @@
 
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "utils/sparse_lu.hpp"
 
@@ -71,7 +72,7 @@ class PowerFlowStudy {
         const bool is_compiled_anew = !changes_branches_alone(outage, step.nc);
         if (is_compiled_anew) {
           rest.nc = compile_without(step.compiler, outage);
-        } else if (keeps_grid_together(outage, i)) {
+        } else if (can_block(outage, i)) {
           rest.block(outage.branches);
         } else {
           rest.switch_off(outage.branches);
@@ -102,11 +103,16 @@ class PowerFlowStudy {
     return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
   }
 
-  /// Units that regulate other buses look for the way there, which a blocked branch must not seem to be.
-  bool keeps_grid_together(const Outage& outage, std::size_t i) const {
-    const bool regulates_far = std::ranges::contains(steps_[i].nc.bus_data.bus_types, BusMode::P);
+  bool can_block(const Outage& outage, std::size_t i) const {
     const NetworkOutage rest(*networks_[i], outage.branches);
-    return !regulates_far && rest.is_accurate() && rest.parts.empty();
+    return !looks_for_ways(steps_[i].nc) && rest.is_accurate() && rest.parts.empty();
+  }
+
+  /// Whoever regulates something beyond its own bus looks for the way there, which a blocked branch must not seem to
+  /// be.
+  bool looks_for_ways(const NumericalCircuit& nc) const {
+    return needs_device_equations(nc, study_.options.pf_options) ||
+           std::ranges::contains(nc.bus_data.bus_types, BusMode::P);
   }
 
   /// Takes away what rounding leaves on blocked branches.
