@@ -15,7 +15,7 @@ namespace {
 /// One of the two controls of a converter.
 struct Control {
   ConverterControlType type;
-  const std::shared_ptr<PhysicalDevice>& device;  // a bus to regulate instead of the converter's own
+  const std::shared_ptr<PhysicalDevice>& device;  // a bus to look at instead of the converter's own
   arma::sword& bus_idx;
   arma::sword& branch_idx;
 };
@@ -27,7 +27,8 @@ void compile_control(Compilation& c, const VscData& data, std::size_t k, const C
   const bool holds_dc = control.type == ConverterControlType::Vm_dc;
   const bool holds_voltage =
       holds_dc || control.type == ConverterControlType::Va_ac || control.type == ConverterControlType::Vm_ac;
-  if (!holds_voltage || (control.device && !remote_bus)) {
+  const bool follows_remote_angle = control.type == ConverterControlType::P_dc_angle_droop && remote_bus;
+  if (!(holds_voltage || follows_remote_angle) || (control.device && !remote_bus)) {
     control.branch_idx = static_cast<std::int64_t>(k);
     return;
   }

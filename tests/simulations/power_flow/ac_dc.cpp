@@ -602,3 +602,97 @@ TEST_CASE("every solver ends at one state that obeys all equations, on AC/DC gri
   }
   CHECK(solved > 0.99 * 3 * grids);
 }
+
+namespace {
+
+NumericPowerFlowResults solve_linear(const MultiCircuit& grid) {
+  PowerFlowOptions options;
+  options.solver_type = SolverType::DC;
+  Logger logger;
+  return multi_island_pf_nc(compile(grid, logger), options);
+}
+
+}  // namespace
+
+TEST_CASE("the linear power flow brings the power that converters are asked for") {
+  struct {
+    Control control;
+    double brought;  // MW to B2
+  } const cases[] = {
+      {{P_dc, 20.0}, 20.0},
+      {{P_ac, -25.0}, 25.0},
+      {{Va_ac, 0.0}, 10.0},             // what the area lacks
+      {{P_dc_droop, 0.3}, 30.0 / 1.4},  // 0.3 + 20 (V - 1) with V = 1 - 0.02 P, per unit
+  };
+  for (const auto& c : cases) {
+    CAPTURE(converter_control_type_to_text(c.control.type));
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    convert(areas.grid, areas.dcb, areas.b2, {Vm_ac, 1.0}, c.control);
+    const NumericPowerFlowResults results = solve_linear(areas.grid);
+    REQUIRE(results.converged);
+    const double P = c.brought;
+    CHECK(results.Pf_vsc[1] == doctest::Approx(P));
+    CHECK(results.Pf_vsc[0] == doctest::Approx(-P));
+    CHECK(results.St_vsc[1] == Complex(-results.Pf_vsc[1], 0.0));
+    CHECK(results.V[5].real() == doctest::Approx(1.0 - 0.02 * P / 100.0));
+    CHECK(results.Sf[0].real() == doctest::Approx(30.0 + P));
+  }
+}
+
+TEST_CASE("in the linear power flow a converter may follow the angle between two buses, up to its rating") {
+  for (const double rate : {100.0, 5.0}) {
+    CAPTURE(rate);
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    const auto follower = convert(areas.grid, areas.dcb, areas.b2, {P_dc_angle_droop, 4.0}, {P_ac, -10.0}, rate);
+    follower->control1_dev.fill(areas.b1);
+    const NumericPowerFlowResults results = solve_linear(areas.grid);
+    REQUIRE(results.converged);
+    // It feeds B2, whose angle rises over that of B1 by X P, and takes the less for it: P = 10 - 4 (180 / pi) 0.1 P /
+    // 100
+    const double free = 10.0 / (1.0 + 0.4 / 100.0 * 180.0 / std::numbers::pi);
+    CHECK(results.Pf_vsc[1] == doctest::Approx(std::min(free, rate)));
+  }
+}
+
+TEST_CASE("in the linear power flow a line with droop shares a transfer by the angles") {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto load = add_bus(grid, {.name = "B2"});
+  add_line(grid, {.bus_from = source, .bus_to = load, .r = 0.0, .x = 0.2});
+  const auto link = add_angle_link(grid, source, load, 10.0, 5.0);
+  add_load(grid, {.bus = load, .P = 80.0});
+  const double angle = 0.7 / (1.0 / 0.2 + 0.05 * 180.0 / std::numbers::pi);
+  const NumericPowerFlowResults results = solve_linear(grid);
+  REQUIRE(results.converged);
+  CHECK(std::arg(results.V[1]) == doctest::Approx(-angle));
+  CHECK(results.Sf_hvdc[0].real() == doctest::Approx(80.0 - 100.0 * angle / 0.2));
+  link->rate().fill(20.0);
+  CHECK(solve_linear(grid).Sf_hvdc[0].real() == doctest::Approx(20.0));
+}
+
+TEST_CASE("active powers balance in the linear power flow of AC/DC grids drawn at random") {
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    CAPTURE(seed);
+    RandomGrid random(seed);
+    random.options.solver_type = SolverType::DC;
+    Logger logger;
+    const NumericalCircuit nc = compile(random.grid, logger);
+    const NumericPowerFlowResults results = multi_island_pf_nc(nc, random.options);
+    REQUIRE(results.converged);
+    arma::vec left(nc.bus_data.nbus, arma::fill::zeros);
+    for (std::size_t i = 0; i < nc.load_data.nelm; ++i) left(nc.load_data.bus_idx[i]) -= nc.load_data.S[i].real();
+    for (std::size_t i = 0; i < nc.generator_data.nelm; ++i) left(nc.generator_data.bus_idx[i]) += results.gen_p[i];
+    const auto subtract = [&](const BranchParentData& elements, const arma::vec& at_F, const arma::vec& at_T) {
+      for (std::size_t k = 0; k < elements.nelm; ++k) {
+        left(elements.F[k]) -= at_F[k];
+        left(elements.T[k]) -= at_T[k];
+      }
+    };
+    subtract(nc.passive_branch_data, arma::real(results.Sf), arma::real(results.St));
+    subtract(nc.hvdc_data, arma::real(results.Sf_hvdc), arma::real(results.St_hvdc));
+    subtract(nc.vsc_data, results.Pf_vsc, arma::real(results.St_vsc));
+    CHECK(arma::abs(left).max() < 1e-6);
+  }
+}

@@ -12,7 +12,11 @@ bool needs_device_equations(const NumericalCircuit& island, const PowerFlowOptio
   for (std::size_t k = 0; k < island.hvdc_data.nelm; ++k) {
     if (follows_angles(island.hvdc_data, k)) return true;
   }
-  const ActiveBranchData& taps = island.active_branch_data;
+  return has_regulating_taps(island, options);
+}
+
+bool has_regulating_taps(const NumericalCircuit& circuit, const PowerFlowOptions& options) {
+  const ActiveBranchData& taps = circuit.active_branch_data;
   const auto regulates = [](auto mode) { return mode != decltype(mode)::fixed; };
   return (options.control_taps_modules && std::ranges::any_of(taps.tap_module_control_mode, regulates)) ||
          (options.control_taps_phase && std::ranges::any_of(taps.tap_phase_control_mode, regulates));

@@ -11,6 +11,8 @@ namespace zelk {
 /// follows the voltage angles.
 bool needs_device_equations(const NumericalCircuit& island, const PowerFlowOptions& options);
 
+bool has_regulating_taps(const NumericalCircuit& circuit, const PowerFlowOptions& options);
+
 /// Buses that branches join, without converters and lines between them: AC areas and DC grids.
 std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus);
 

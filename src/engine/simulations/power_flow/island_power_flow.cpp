@@ -76,6 +76,7 @@ bool rest(AcDcDevices& devices) {
 // Where the set points of all devices together lead nowhere, the devices start from where they stand, and the controls
 // let them go as far as they can.
 NumericPowerFlowResults IslandPowerFlow::solve_with_devices(SolverType method, const arma::cx_vec& V) {
+  if (method == SolverType::DC) return solve_dc();
   if (method != SolverType::NR && method != SolverType::LM && method != SolverType::PowellDogLeg) {
     logger_.add_error("Solver not supported in power flow mode", solver_type_to_text(method));
     return unsolved();
@@ -228,13 +229,15 @@ NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
   std::optional<DcSolution> solution;
   NumericPowerFlowResults results = empty_results(problem.circuit);
   results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
-    solution = solve_dc_power_flow(problem, V0_, options_.verbose);
+    solution = problem.devices.is_empty() ? solve_dc_power_flow(problem, V0_, options_.verbose)
+                                          : solve_linear_ac_dc(problem, V0_);
     if (!solution) return std::nullopt;
     finish_dc_results(results, problem.circuit, problem.admittances, solution->V, solution->Pf);
     const arma::vec Vm = arma::abs(solution->V);
     const arma::cx_vec shunts = arma::conj(problem.admittances.Yshunt_bus) % arma::square(Vm);
     return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
   });
+  if (solution) finish_device_results(results, problem);
   return finish_linear(std::move(results), problem, solution.has_value());
 }
 

@@ -20,15 +20,15 @@ namespace {
 
 bool has_active_converter(const NumericalCircuit& nc) { return arma::any(nc.vsc_data.active); }
 
-/// The solvers of a formulation move taps and converters. Those of an island's matrices leave them where they are; only
-/// where others may follow them do these solve the grid as it is.
+/// The solvers of a formulation move taps and converters, the DC power flow converters alone. Those of an island's
+/// matrices leave them where they are; only where others may follow them do these solve the grid as it is.
 bool moves_devices(const PowerFlowOptions& options) {
   switch (options.solver_type) {
     case SolverType::NR:
     case SolverType::LM:
     case SolverType::PowellDogLeg:
-      return true;
     case SolverType::DC:
+      return true;
     case SolverType::HELM:
     case SolverType::LACPF:
       return false;
@@ -164,8 +164,9 @@ struct SolvedCircuit {
   }
 };
 
-SolvedCircuit solve_islands(const NumericalCircuit& nc, const PowerFlowOptions& options, const arma::cx_vec& V0,
+SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
+  if (options.solver_type == SolverType::DC) options.control_taps_modules = options.control_taps_phase = false;
   const bool moves = moves_devices(options);
   const HvdcLinks links(nc, moves, logger);
   std::optional<NumericalCircuit> joined;  // with the lines alone that join islands
@@ -209,6 +210,8 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
   if (nc.active_branch_data.any_pf_control && !moves_devices(options)) {
     logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
+  } else if (options.solver_type == SolverType::DC && has_regulating_taps(nc, options)) {
+    logger.add_warning("Regulating transformers are solved at their present taps");
   }
 
   arma::cx_vec V0 = starting_voltage(nc, V_guess);

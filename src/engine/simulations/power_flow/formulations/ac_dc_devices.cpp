@@ -78,6 +78,12 @@ class DeviceFinder {
   }
 
  private:
+  /// Only the linear power flow has converters that follow an angle.
+  bool can_follow(ConverterControlType type) const {
+    return is_supported(type) ||
+           (type == ConverterControlType::P_dc_angle_droop && options_.solver_type == SolverType::DC);
+  }
+
   std::size_t add_variable(double start) {
     u_.push_back(start);
     return u_.size() - 1;
@@ -109,7 +115,7 @@ class DeviceFinder {
                         converter_control_type_to_text(wishes[1].type), "VSC");
       is_open_ = true;
     };
-    if (!is_supported(wishes[0].type) || !is_supported(wishes[1].type)) return refuse("Unsupported VSC control pair");
+    if (!can_follow(wishes[0].type) || !can_follow(wishes[1].type)) return refuse("Unsupported VSC control pair");
     if (wishes[0].type == wishes[1].type) return refuse("VSC control1 and control2 are the same");
 
     const bool has_negative_pole = data.F_dcn[k] >= 0;
@@ -128,6 +134,10 @@ class DeviceFinder {
                     .Q_ac = add_variable(0.0),
                     .P_dcn = has_negative_pole ? add_variable(0.0) : 0};
     std::array<DeviceControl, 2> controls{control_of(c, wishes[0]), control_of(c, wishes[1])};
+    for (const int i : {0, 1}) {
+      if (wishes[i].type == ConverterControlType::P_dc_angle_droop)
+        controls[i] = angle_droop(c, wishes[i], wishes[1 - i]);
+    }
     if (options_.limit_i_vsc) limit_current(c, wishes, controls);
     for (DeviceControl& control : controls) {
       control.device = name;
@@ -198,6 +208,22 @@ class DeviceFinder {
             .otherwise = hold(power, u_[power]),
             .can_rest = power == c.Q_ac,
             .limits = {hold(power, power_at(wish.droop_val_max)), at_least(power, power_at(wish.droop_val_min))}};
+  }
+
+  // P_dc = the power that the other control asks for + val (Va of its bus - Va at the AC side), val in MW per degree
+  DeviceControl angle_droop(const AcDcConverter& c, const ConverterWish& wish, const ConverterWish& other) const {
+    const double sign = other.type == ConverterControlType::P_dc   ? 1.0
+                        : other.type == ConverterControlType::P_ac ? -1.0
+                                                                   : 0.0;
+    const double set_point = sign * other.val / island_.Sbase;
+    const double slope = wish.val * degrees / island_.Sbase;
+    std::vector<Term> terms;
+    if (wish.bus >= 0) {
+      terms = {{Measure::Va, static_cast<std::size_t>(wish.bus), slope}, {Measure::Va, c.T, -slope}};
+    }
+    return {.wanted = follow(c.P_dc, std::move(terms), set_point),
+            .otherwise = hold(c.P_dc, set_point),
+            .limits = {hold(c.P_dc, c.rating), at_least(c.P_dc, -c.rating)}};
   }
 
   /// One control gives way to the rating. The power that the other one holds does not leave it either.

@@ -120,6 +120,22 @@ struct AcDcDevices {
   bool is_empty() const { return u.is_empty(); }
 };
 
+/// Calls `visit(bus, variable, S, dS / dvariable)` for everything that devices draw from buses.
+template <typename Visit>
+void for_each_draw(const AcDcDevices& devices, const arma::vec& u, Visit&& visit) {
+  for (const AcDcConverter& c : devices.converters) {
+    visit(c.F, c.P_dc, std::complex<double>(u[c.P_dc]), std::complex<double>(1.0));
+    visit(c.T, c.P_ac, std::complex<double>(u[c.P_ac]), std::complex<double>(1.0));
+    visit(c.T, c.Q_ac, std::complex<double>(0.0, u[c.Q_ac]), std::complex<double>(0.0, 1.0));
+    if (c.has_negative_pole) visit(c.F_dcn, c.P_dcn, std::complex<double>(u[c.P_dcn]), std::complex<double>(1.0));
+  }
+  for (const AngleLink& link : devices.links) {
+    const LinkDraw draw = draw_of(link, u[link.variable]);
+    visit(link.F, link.variable, std::complex<double>(draw.P_f), std::complex<double>(draw.slope_f));
+    visit(link.T, link.variable, std::complex<double>(draw.P_t), std::complex<double>(draw.slope_t));
+  }
+}
+
 /// The converters, the tap changers that regulate and the lines that follow the angles of an island, at their set
 /// points. `V0` holds the voltages that are asked for without a value, `grid_positions` tells where in the grid each
 /// bus stands. Nothing when the controls of a converter leave it open what it does; the log then names it.

@@ -31,22 +31,6 @@ using Complex = std::complex<double>;
 constexpr Complex j{0.0, 1.0};
 constexpr double nearly_nothing = 1e-20;  // keeps the slope of a current finite where there is none
 
-/// Calls `visit(bus, variable, S, dS / dvariable)` for everything that devices draw from buses.
-template <typename Visit>
-void for_each_draw(const AcDcDevices& devices, const arma::vec& u, Visit&& visit) {
-  for (const AcDcConverter& c : devices.converters) {
-    visit(c.F, c.P_dc, Complex(u[c.P_dc]), Complex(1.0));
-    visit(c.T, c.P_ac, Complex(u[c.P_ac]), Complex(1.0));
-    visit(c.T, c.Q_ac, j * u[c.Q_ac], j);
-    if (c.has_negative_pole) visit(c.F_dcn, c.P_dcn, Complex(u[c.P_dcn]), Complex(1.0));
-  }
-  for (const AngleLink& link : devices.links) {
-    const LinkDraw draw = draw_of(link, u[link.variable]);
-    visit(link.F, link.variable, Complex(draw.P_f), Complex(draw.slope_f));
-    visit(link.T, link.variable, Complex(draw.P_t), Complex(draw.slope_t));
-  }
-}
-
 /// A function of what a converter does at its AC side, with its slopes.
 struct ConverterValue {
   double value;

@@ -23,8 +23,26 @@ struct DcSolution {
   arma::vec Pf;  // into each branch, per unit
 };
 
+/// What the linear methods see of an island: the susceptances of its branches, the conductances of DC branches, and the
+/// active power of each bus, per unit.
+struct LinearGrid {
+  arma::vec b;  // of each branch
+  LinearAdmittanceMatrices matrices;
+  arma::vec P;  // injected, phase shifters included
+  arma::vec tau;
+  arma::uvec F;
+  arma::uvec T;
+
+  LinearGrid(const IslandProblem& problem, const arma::vec& Vm);
+
+  /// Power into each branch at these angles, or voltages of DC buses.
+  arma::vec flows(const arma::vec& x) const { return b % (x(F) - x(T) - tau); }
+};
+
 // The linear ones give nothing when their system is singular.
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
+/// The same with converters and lines that follow the angles. Leaves their powers in the problem.
+std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0);
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
 
 /// How far voltages are from a solution of the AC equations, per unit, and where.

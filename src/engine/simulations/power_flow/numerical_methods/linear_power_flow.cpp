@@ -34,19 +34,24 @@ LargestMismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V)
   return {infinity_norm(f), find_worst_bus(f, idx_p, idx_q)};
 }
 
+LinearGrid::LinearGrid(const IslandProblem& problem, const arma::vec& Vm)
+    : b(compute_linear_susceptances(problem.circuit.passive_branch_data,
+                                    problem.circuit.active_branch_data.tap_module)),
+      matrices(compute_linear_admittances(b, problem.circuit.get_connectivity_matrices())),
+      P(arma::real(injections_at(problem.S, problem.I, problem.Y, Vm))),
+      tau(problem.circuit.active_branch_data.tap_angle),
+      F(problem.admittances.F),
+      T(problem.admittances.T) {
+  P += matrices.Bf.t() * tau - arma::real(problem.admittances.Yshunt_bus) % arma::square(Vm);
+}
+
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose) {
-  const NumericalCircuit& circuit = problem.circuit;
   const SimulationIndices& buses = problem.indices;
-  const arma::vec& tau = circuit.active_branch_data.tap_angle;
-  const arma::vec b = compute_linear_susceptances(circuit.passive_branch_data, circuit.active_branch_data.tap_module);
-  const LinearAdmittanceMatrices linear = compute_linear_admittances(b, circuit.get_connectivity_matrices());
   const arma::vec Vm = arma::abs(V0);
   arma::vec Va = arma::arg(V0);
-  const arma::vec drawn_by_shunts = arma::real(problem.admittances.Yshunt_bus) % arma::square(Vm);
-  const arma::vec P =
-      arma::real(injections_at(problem.S, problem.I, problem.Y, Vm)) - drawn_by_shunts + linear.Bf.t() * tau;
-  const arma::sp_mat Bred = linear.get_Bred(buses.no_slack);
-  const arma::vec rhs = P(buses.no_slack) - linear.get_Bslack(buses.no_slack, buses.vd) * Va(buses.vd);
+  const LinearGrid grid(problem, Vm);
+  const arma::sp_mat Bred = grid.matrices.get_Bred(buses.no_slack);
+  const arma::vec rhs = grid.P(buses.no_slack) - grid.matrices.get_Bslack(buses.no_slack, buses.vd) * Va(buses.vd);
   if (verbose > 1) {
     arma::mat(Bred).print("Bpqpv:");
     rhs.print("Pinj:");
@@ -54,8 +59,7 @@ std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, cons
   const auto angles = solve(Bred, rhs);
   if (!angles) return std::nullopt;
   Va(buses.no_slack) = angles->col(0);
-  const arma::vec across = Va(problem.admittances.F) - Va(problem.admittances.T);
-  return DcSolution{polar_voltage(Vm, Va), b % (across - tau)};
+  return DcSolution{polar_voltage(Vm, Va), grid.flows(Va)};
 }
 
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose) {
