@@ -6,6 +6,7 @@
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "tests/grids.hpp"
+#include "tests/simulations/power_flow/jacobian.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -101,25 +102,6 @@ TEST_CASE("the AC/DC Jacobian is the derivative of the residual, for controls an
       control.state = has_it ? state : DeviceControl::following;
     }
     formulation.restart(V0);
-    arma::vec x = formulation.get_x();
-    for (std::size_t i = 0; i < x.n_elem; ++i) x[i] += 0.3 * std::sin(static_cast<double>(i + 1));
-    formulation.set_x(x);
-    const arma::mat J(formulation.compute_J());
-    const arma::sp_mat again = formulation.compute_J();
-    CHECK(arma::abs(arma::mat(again) - J).max() == 0.0);
-    REQUIRE(J.n_rows == J.n_cols);
-    REQUIRE(J.n_cols == formulation.x_names().size());
-    REQUIRE(J.n_rows == formulation.fx_names().size());
-    constexpr double h = 1e-6;
-    for (std::size_t i = 0; i < x.n_elem; ++i) {
-      arma::vec ahead = x;
-      arma::vec behind = x;
-      ahead[i] += h;
-      behind[i] -= h;
-      const arma::vec slope = (formulation.compute_fx(ahead) - formulation.compute_fx(behind)) / (2.0 * h);
-      const arma::vec off = arma::abs(slope - J.col(i)) / (1.0 + arma::abs(J.col(i)));
-      INFO(formulation.x_names()[i], " in ", formulation.fx_names()[off.index_max()]);
-      CHECK(off.max() < 1e-6);
-    }
+    check_jacobian_away_from_start(formulation, 0.3);
   }
 }

@@ -5,6 +5,7 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
 #include "tests/grids.hpp"
+#include "tests/simulations/power_flow/jacobian.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -32,22 +33,7 @@ TEST_CASE("the Jacobian is the derivative of the residual, remote regulation inc
                               nc.get_current_injections_pu(),
                               nc.get_admittance_injections_pu()};
   PfBasicFormulation formulation(problem, nc.bus_data.Vbus);
-
-  arma::vec x = formulation.get_x();
-  for (std::size_t i = 0; i < x.n_elem; ++i) x[i] += 0.05 * static_cast<double>(i + 1) - 0.1;
-  formulation.set_x(x);
-  const arma::mat J(formulation.compute_J());
-  REQUIRE(J.n_rows == J.n_cols);
-  REQUIRE(J.n_cols == formulation.x_names().size());
-  constexpr double h = 1e-6;
-  for (std::size_t i = 0; i < x.n_elem; ++i) {
-    arma::vec ahead = x;
-    arma::vec behind = x;
-    ahead[i] += h;
-    behind[i] -= h;
-    const arma::vec slope = (formulation.compute_fx(ahead) - formulation.compute_fx(behind)) / (2.0 * h);
-    CHECK(arma::abs(slope - J.col(i)).max() < 1e-7);
-  }
+  check_jacobian_away_from_start(formulation, 0.3);
 }
 
 namespace {

@@ -10,6 +10,7 @@
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
+#include "tests/simulations/power_flow/jacobian.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -95,21 +96,7 @@ TEST_CASE("the three-phase Jacobian is the derivative of the residual") {
   const PhaseCircuit circuit = build_phase_circuit(nc, arma::uvec{0});
   CHECK(circuit.free.n_elem == 10 + 3);  // nine phases, a neutral, a star point for each floating star
   PfBasicFormulation3Ph formulation(circuit);
-  arma::vec x = formulation.get_x();
-  for (std::size_t i = 0; i < x.n_elem; ++i) x[i] += 0.02 * static_cast<double>(i % 7) - 0.05;
-  formulation.set_x(x);
-  formulation.compute_J();
-  const arma::mat J(formulation.compute_J());
-  REQUIRE(J.n_cols == formulation.x_names().size());
-  constexpr double h = 1e-6;
-  for (std::size_t i = 0; i < x.n_elem; ++i) {
-    arma::vec ahead = x;
-    arma::vec behind = x;
-    ahead[i] += h;
-    behind[i] -= h;
-    const arma::vec slope = (formulation.compute_fx(ahead) - formulation.compute_fx(behind)) / (2.0 * h);
-    CHECK(arma::abs(slope - J.col(i)).max() < 1e-7 * arma::abs(J.col(i)).max());
-  }
+  check_jacobian_away_from_start(formulation, 0.05);
 }
 
 TEST_CASE("a load on one phase lowers that phase and lifts the others") {
