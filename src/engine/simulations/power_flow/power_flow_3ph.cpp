@@ -66,6 +66,18 @@ void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& is
   }
 }
 
+/// The equations have solutions at voltages that no grid runs at.
+void warn_of_collapse(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V,
+                      Logger& logger) {
+  constexpr double ordinary = 0.5;
+  for (const auto node : circuit.free) {
+    if (!circuit.is_phase(node) || std::abs(V[node]) >= ordinary) continue;
+    logger.add_warning("The solution found has a phase below half its nominal voltage",
+                       island.bus_data.names[node / conductors], std::format("{:.3f}", std::abs(V[node])));
+    return;
+  }
+}
+
 /// The bus at which the mismatch is largest.
 arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
   const arma::uword node = circuit.free[arma::index_max(arma::abs(fx)) % circuit.free.n_elem];
@@ -113,7 +125,9 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   results.iterations = outcome.iterations;
   results.norm_f = outcome.error;
   results.toc();
-  if (!outcome.converged) {
+  if (outcome.converged) {
+    warn_of_collapse(island, circuit, formulation.V(), logger);
+  } else {
     results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
     logger.add_error("Not solved: the largest mismatch stands at",
                      std::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),

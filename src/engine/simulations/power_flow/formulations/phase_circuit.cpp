@@ -20,8 +20,6 @@
 #include <algorithm>
 #include <numbers>
 
-#include "engine/simulations/power_flow/formulations/power.hpp"
-
 namespace zelk {
 
 namespace {
@@ -41,6 +39,13 @@ bool passes_zero_sequence(const PhaseMatrix& block) {
   const auto phases = block.submat(A, A, C, C);
   return std::abs(arma::accu(phases)) > negligible * arma::accu(arma::abs(phases));
 }
+
+/// Balanced voltages of the phases, A at 1.
+const PhaseVector phase_turns{0.0, 1.0, std::polar(1.0, -2.0 * std::numbers::pi / 3.0),
+                              std::polar(1.0, 2.0 * std::numbers::pi / 3.0)};
+
+/// The admittance that a block has for balanced voltages.
+Complex of_balanced(const PhaseMatrix& block) { return arma::cdot(phase_turns, block * phase_turns) / 3.0; }
 
 /// The root that lies nearest to the middle of the phase voltages.
 Complex solve_star_point(const PhaseVector& S, const arma::cx_vec& V_phases) {
@@ -234,23 +239,44 @@ class Builder {
     circuit_.free = free;
   }
 
-  /// The voltages without constant powers and currents: so every bus begins at the angle that the windings give it.
+  /// Balanced voltages, each bus at the angle that the windings on the way from a slack bus give it.
   void set_start_voltages() {
-    constexpr double third_of_a_turn = 2.0 * std::numbers::pi / 3.0;
+    const arma::vec angles = angles_behind_windings();
     arma::cx_vec& V = circuit_.V0;
     V.zeros(circuit_.Y.n_rows);
-    for (arma::uword bus = 0; bus < island_.bus_data.nbus; ++bus) {
-      const Complex Vbus = island_.bus_data.Vbus[bus];
-      V[conductors * bus + A] = Vbus;
-      V[conductors * bus + B] = Vbus * std::polar(1.0, -third_of_a_turn);
-      V[conductors * bus + C] = Vbus * std::polar(1.0, third_of_a_turn);
+    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) {
+      const Complex Vbus = std::polar(std::abs(island_.bus_data.Vbus[bus]), angles[bus]);
+      for (const auto k : {A, B, C}) V[conductors * bus + k] = Vbus * phase_turns[k];
     }
-    const arma::uvec free = circuit_.free.head(circuit_.free.n_elem - stars_.size());
-    if (const auto unloaded = unloaded_voltages(circuit_.Y, free, V)) V = *unloaded;
     for (std::size_t i = 0; i < stars_.size(); ++i) {
       const arma::uword first = conductors * stars_[i].bus;
       V[circuit_.n_bus_nodes + i] = solve_star_point(stars_[i].S, V.subvec(first + A, first + C));
     }
+  }
+
+  arma::vec angles_behind_windings() const {
+    std::vector<std::vector<std::pair<arma::uword, double>>> ways(island_.bus_data.nbus);  // to a bus, with its lag
+    for (const PhaseTwoPort& branch : circuit_.branches) {
+      if (branch.tt(A, A) == 0.0) continue;
+      const double lag = std::arg(-of_balanced(branch.tf) / of_balanced(branch.tt));
+      ways[branch.F].emplace_back(branch.T, lag);
+      ways[branch.T].emplace_back(branch.F, -lag);
+    }
+    arma::vec angles = arma::arg(island_.bus_data.Vbus);
+    std::vector<bool> visited = is_slack_;
+    std::vector<arma::uword> reached;
+    for (arma::uword bus = 0; bus < visited.size(); ++bus) {
+      if (visited[bus]) reached.push_back(bus);
+    }
+    for (std::size_t i = 0; i < reached.size(); ++i) {
+      for (const auto& [bus, lag] : ways[reached[i]]) {
+        if (visited[bus]) continue;
+        visited[bus] = true;
+        angles[bus] = angles[reached[i]] + lag;
+        reached.push_back(bus);
+      }
+    }
+    return angles;
   }
 
   struct DeltaWinding {
