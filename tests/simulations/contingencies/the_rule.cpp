@@ -103,7 +103,13 @@ class RandomGrid {
   }
 
   void add_link() {
-    const HvdcLineArgs args{.bus_from = grid.buses[1], .bus_to = grid.buses[3], .rate = 50.0, .pset = 8.0, .r = 0.05};
+    const HvdcLineArgs args{.bus_from = grid.buses[1],
+                            .bus_to = grid.buses[3],
+                            .rate = 50.0,
+                            .pset = 8.0,
+                            .r = 0.05,
+                            .control_mode = chance(0.5) ? HvdcControlType::type_0_free : HvdcControlType::type_1_Pset,
+                            .angle_droop = 2.0};
     note(add(grid, grid.hvdc_lines, args));
   }
 

@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
@@ -44,8 +45,14 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
                                           nc_.get_admittance_injections(), arma::abs(results_.V)))),
       sources_(find_sources(nc_)),
       follows_voltage_(nc_.bus_data.nbus) {
-  // Only the flows of the DC power flow change linearly to the last digit.
-  if (options.solver_type == SolverType::DC) follows_voltage_ = find_voltage_dependence(nc_);
+  // Only the flows of the DC power flow change linearly to the last digit, and not beside links that follow them.
+  if (options.solver_type == SolverType::DC) {
+    follows_voltage_ = find_voltage_dependence(nc_);
+    is_intricate_ = arma::any(nc_.vsc_data.active);
+    for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
+      if (nc_.hvdc_data.active[k] && follows_angles(nc_.hvdc_data, k)) is_intricate_ = true;
+    }
+  }
   // Which unit regulates a remote bus can change with every branch.
   for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
     const BusMode type = nc_.bus_data.bus_types[i];

@@ -70,15 +70,16 @@ class PowerFlowStudy {
         check_interrupt();
         const Outage& outage = study_.outages[c];
         const bool is_compiled_anew = !changes_branches_alone(outage, step.nc);
+        const bool stays_whole = !is_compiled_anew && keeps_grid_together(outage, i);
         if (is_compiled_anew) {
           rest.nc = compile_without(step.compiler, outage);
-        } else if (can_block(outage, i)) {
+        } else if (stays_whole && !looks_for_ways(step.nc)) {
           rest.block(outage.branches);
         } else {
           rest.switch_off(outage.branches);
         }
 
-        NumericPowerFlowResults results = solve(rest.nc, step);
+        NumericPowerFlowResults results = solve(rest.nc, step, stays_whole);
         clear(results, outage.branches);
         if (snapshot) snapshot->set_contingency(results, c);
         if (results.converged && !snapshot) findings[i].raise(results.Sf, results.loading);
@@ -103,9 +104,9 @@ class PowerFlowStudy {
     return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
   }
 
-  bool can_block(const Outage& outage, std::size_t i) const {
+  bool keeps_grid_together(const Outage& outage, std::size_t i) const {
     const NetworkOutage rest(*networks_[i], outage.branches);
-    return !looks_for_ways(steps_[i].nc) && rest.is_accurate() && rest.parts.empty();
+    return rest.is_accurate() && rest.parts.empty();
   }
 
   /// Whoever regulates something beyond its own bus looks for the way there, which a blocked branch must not seem to
@@ -123,9 +124,14 @@ class PowerFlowStudy {
     }
   }
 
-  NumericPowerFlowResults solve(const NumericalCircuit& nc, const IntactStep& step) const {
+  /// Starts from the intact grid where that changes nothing. HVDC lines may follow the angles between areas, and those
+  /// of a new reference have to be its own.
+  NumericPowerFlowResults solve(const NumericalCircuit& nc, const IntactStep& step, bool stays_whole) const {
     const PowerFlowOptions& options = study_.options.pf_options;
-    if (!step.results.converged || is_linear(options.solver_type)) return multi_island_pf_nc(nc, options);
+    const bool has_new_references = !stays_whole && needs_device_equations(nc, options);
+    if (!step.results.converged || is_linear(options.solver_type) || has_new_references) {
+      return multi_island_pf_nc(nc, options);
+    }
     return multi_island_pf_nc(nc, options, start_from(nc, step.results.V));
   }
 
