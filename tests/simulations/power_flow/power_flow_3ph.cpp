@@ -162,6 +162,22 @@ TEST_CASE("a load behind a delta winding takes no current from the earth of the 
   }
 }
 
+TEST_CASE("loads that need an earth where there is none are named") {
+  MultiCircuit grid = feeder();
+  const auto low = add_bus(grid, {.name = "B3"});
+  const auto transformer = add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = low, .x = 0.05});
+  transformer->conn_t = WindingType::Delta;
+  const auto load = add_phase_load(grid, low, ShuntConnectionType::GroundedStar, {3.0, 3.0, 3.0});
+  const auto is_named = [&] {
+    const NumericPowerFlowResults results = power_flow_3ph(grid, exact());
+    REQUIRE(results.converged);
+    return std::ranges::any_of(results.logger.entries, [](const LogEntry& entry) { return entry.device == "B3"; });
+  };
+  CHECK_FALSE(is_named());
+  load->P1.fill(4.0);
+  CHECK(is_named());
+}
+
 TEST_CASE("equal loads in an unearthed star count as earthed, and a star of one phase has no way back") {
   MultiCircuit grid = feeder();
   const auto load = add_phase_load(grid, grid.buses[1], ShuntConnectionType::FloatingStar, {9.0, 9.0, 9.0});

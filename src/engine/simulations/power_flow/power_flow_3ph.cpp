@@ -37,6 +37,19 @@ void warn_of_free_voltages(const NumericalCircuit& island, const std::vector<Bus
   }
 }
 
+/// Names the windings that carry back what their grid cannot: they are earthed in the equations alone.
+void warn_of_missing_earth(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V,
+                           double tolerance, Logger& logger) {
+  for (const auto& [bus, admittance] : circuit.earthings) {
+    const arma::uword A = conductors * bus + 1;
+    const double current = std::abs(arma::accu(V.subvec(A, A + 2))) * admittance;
+    if (current <= 10.0 * tolerance) continue;
+    logger.add_warning(
+        "The loads behind a delta winding need a way back through the earth: the winding counts as earthed",
+        island.bus_data.names[bus], std::format("{:.6g}", current), "0", "Bus");
+  }
+}
+
 /// Fills what follows from the voltages.
 void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& island, const PhaseCircuit& circuit,
                     const arma::cx_vec& V) {
@@ -127,6 +140,7 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   results.toc();
   if (outcome.converged) {
     warn_of_collapse(island, circuit, formulation.V(), logger);
+    warn_of_missing_earth(island, circuit, formulation.V(), options.tolerance, logger);
   } else {
     results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
     logger.add_error("Not solved: the largest mismatch stands at",

@@ -226,6 +226,7 @@ class Builder {
       PhaseMatrix earthing(arma::fill::zeros);
       earthing.submat(A, A, C, C).fill(winding->admittance / 3.0);
       add_block(winding->bus, winding->bus, earthing);
+      circuit_.earthings.push_back({winding->bus, winding->admittance});
     }
   }
 

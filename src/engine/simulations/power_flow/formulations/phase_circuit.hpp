@@ -35,6 +35,13 @@ struct PhaseCircuit {
   arma::uvec free;          // nodes whose voltage is to be found, ascending
   arma::uword n_bus_nodes;  // the star points begin here
 
+  /// Delta windings that stand for the earth that their part of the grid lacks.
+  struct Earthing {
+    arma::uword bus;
+    double admittance;  // of each phase, for equal voltages
+  };
+  std::vector<Earthing> earthings;
+
   /// A phase has a voltage to earth at any time, a neutral or a star point only where loads differ.
   bool is_phase(arma::uword node) const { return node < n_bus_nodes && node % conductors != 0; }
 };
