@@ -337,6 +337,21 @@ TEST_CASE("a converter alone keeps an area alive") {
   CHECK(results.St_vsc[1].real() < -20.0);
 }
 
+TEST_CASE("a converter that alone keeps an area alive holds its voltage, whatever a transformer asks in vain") {
+  TwoAreas areas(false);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b2, {Va_ac, 0.0}, {Vm_ac, 1.0});
+  const auto load = add_bus(areas.grid, {.name = "B4"});
+  add_load(areas.grid, {.bus = load, .P = 5.0, .Q = 2.0});
+  const auto transformer =
+      add_transformer(areas.grid, {.name = "T", .bus_from = areas.b3, .bus_to = load, .r = 0.01, .x = 0.1});
+  transformer->tap_phase_control_mode.fill(TapPhaseControl::Pt);
+  transformer->Pset.fill(-20.0);
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
+}
+
 TEST_CASE("the poles of a DC link carry opposite currents") {
   TwoAreas areas;
   const auto minus_a = add_dc_bus(areas.grid, "minus A");
@@ -349,6 +364,15 @@ TEST_CASE("the poles of a DC link carry opposite currents") {
   CHECK(results.V[7].real() == doctest::Approx(-1.0));
   CHECK(results.Pfn_vsc[1] == doctest::Approx(results.Pfp_vsc[1]));
   CHECK(results.Pfp_vsc[1] > 15.0);
+
+  SUBCASE("and opposite voltages where one is held, whatever droops elsewhere") {
+    areas.grid.vscs[0]->control1_val.fill(0.98);
+    areas.grid.vscs[1]->control1.fill(P_dc_droop);
+    areas.grid.vscs[1]->control1_val.fill(0.2);
+    const auto [nc, results, complaints] = solve(areas.grid);
+    CHECK(complaints == "");
+    CHECK(results.V[7].real() == doctest::Approx(-0.98));
+  }
 }
 
 TEST_CASE("a MATPOWER case with a DC grid is solved as it is read") {
@@ -397,6 +421,12 @@ TEST_CASE("what cannot be solved is said, and not called solved") {
     convert(areas.grid, areas.dca, areas.a2, {P_ac, 20.0}, {Q_ac, 0.0});
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -20.0}, {Q_ac, 0.0});
     CHECK(errors(areas.grid) == "Not solved: no converter holds the voltage of the DC grid of DCA\n");
+  }
+  SUBCASE("the negative pole of a DC link is open") {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus A");
+    convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus B");
+    CHECK(errors(areas.grid) == "Not solved: the current of a negative pole has no way back from minus A\n");
   }
   SUBCASE("an area has no source") {
     TwoAreas areas(false);

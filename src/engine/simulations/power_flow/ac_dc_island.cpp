@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
@@ -116,8 +117,13 @@ class References {
              std::ranges::binary_search(grid, static_cast<arma::uword>(converters.F_dcn[k]));
     };
     std::optional<std::size_t> earthed;
+    const auto firmness = [&](std::size_t k) {
+      const bool is_exact = converters.control1[k] == ConverterControlType::Vm_dc ||
+                            converters.control2[k] == ConverterControlType::Vm_dc;
+      return is_exact ? 2 : holds_dc_voltage_[converters.F[k]] ? 1 : 0;
+    };
     for (std::size_t k = 0; k < converters.nelm; ++k) {
-      if (is_here(k) && (!earthed || holds_dc_voltage_[converters.F[k]])) earthed = k;
+      if (is_here(k) && (!earthed || firmness(k) > firmness(*earthed))) earthed = k;
     }
     const arma::sword bus = converters.F_dcn[*earthed];
     given_[bus] = BusMode::Slack;
@@ -144,6 +150,17 @@ std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit
   for (const arma::uvec& area : find_areas(Ybus)) are_complete = references.find_in(area) && are_complete;
   if (!are_complete) return std::nullopt;
   return references.types();
+}
+
+std::optional<arma::uword> find_open_pole(const NumericPowerFlowResults& results, const IslandProblem& problem,
+                                          double tolerance) {
+  const BusData& buses = problem.circuit.bus_data;
+  const arma::cx_vec fed = injections_at(problem.S, problem.I, problem.Y, arma::abs(results.V));
+  for (const arma::uword bus : problem.indices.vd) {
+    if (!buses.is_dc[bus] || buses.bus_types[bus] == BusMode::Slack) continue;
+    if (std::abs(results.Scalc(bus).real() / problem.circuit.Sbase - fed(bus).real()) > tolerance) return bus;
+  }
+  return std::nullopt;
 }
 
 void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem) {

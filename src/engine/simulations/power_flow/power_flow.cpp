@@ -117,7 +117,15 @@ SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arm
   for (arma::cx_vec* injections : {&problem.S, &problem.I, &problem.Y}) {
     injections->elem(dc_buses) = arma::conv_to<arma::cx_vec>::from(arma::real(injections->elem(dc_buses)));
   }
-  return {limited_features_power_flow(problem, links, options, V0, logger), problem.indices.types};
+  NumericPowerFlowResults results = limited_features_power_flow(problem, links, options, V0, logger);
+  const bool is_exact = results.converged && results.method != SolverType::DC;
+  const auto open_pole = is_exact ? find_open_pole(results, problem, 100.0 * options.tolerance) : std::nullopt;
+  if (open_pole) {
+    mark_unsolved(results);
+    logger.add_error("Not solved: the current of a negative pole has no way back from",
+                     island.bus_data.names[*open_pole], "", "", "Bus");
+  }
+  return {std::move(results), problem.indices.types};
 }
 
 SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,

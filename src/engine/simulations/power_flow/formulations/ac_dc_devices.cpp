@@ -137,6 +137,8 @@ class DeviceFinder {
     for (const int i : {0, 1}) {
       if (wishes[i].type == ConverterControlType::P_dc_angle_droop)
         controls[i] = angle_droop(c, wishes[i], wishes[1 - i]);
+      // Who leads the angle of an area often is the only one to hold its voltage.
+      if (wishes[1 - i].type == ConverterControlType::Va_ac) controls[i].can_rest = false;
     }
     if (options_.limit_i_vsc) limit_current(c, wishes, controls);
     for (DeviceControl& control : controls) {
