@@ -210,7 +210,7 @@ MultiCircuit regulated_load() {
 }  // namespace
 
 TEST_CASE("a transformer at the slack holds the voltage of the load") {
-  const MultiCircuit grid = regulated_load();
+  MultiCircuit grid = regulated_load();
   const auto [nc, results, complaints] = solve(grid);
   CHECK(complaints == "");
   // Behind the tap the voltage is V2 + jX conj(S / V2), whose magnitude is 1 / m.
@@ -227,6 +227,18 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
     CHECK(std::ranges::any_of(results.logger.entries, [](const LogEntry& entry) {
       return entry.device == "T" && entry.severity == LogSeverity::Warning;
     }));
+  }
+  SUBCASE("two transformers side by side move their taps together") {
+    const auto& first = grid.transformers[0];
+    const auto second =
+        add_transformer(grid, {.name = "T2", .bus_from = first->bus_from, .bus_to = first->bus_to, .x = 0.1});
+    second->tap_module_control_mode.fill(TapModuleControl::Vm);
+    second->regulation_bus = first->bus_to;
+    second->vset.fill(1.02);
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
+    CHECK(results.tap_module[1] == doctest::Approx(results.tap_module[0]));
   }
   SUBCASE("a Jacobian by differences leads to the same state") {
     PowerFlowOptions options;

@@ -279,6 +279,7 @@ class DeviceFinder {
     const std::size_t number = found_.taps.size();
     if (const auto wanted = module_equation(module, k, number)) {
       tap.module = regulate(k, *wanted, data.tap_module[k], data.tap_module_min[k], data.tap_module_max[k]);
+      if (module == TapModuleControl::Vm) share_voltage(k, wanted->terms.front().of, tap.module);
     }
     if (phase != TapPhaseControl::fixed) {
       const Measure flow = phase == TapPhaseControl::Pf ? Measure::Pf : Measure::Pt;
@@ -286,6 +287,20 @@ class DeviceFinder {
                            data.tap_angle_max[k]);
     }
     if (tap.module >= 0 || tap.angle >= 0) found_.taps.push_back(tap);
+  }
+
+  /// Transformers side by side keep equal taps: if one moved alone, it would drive a current through the others.
+  void share_voltage(std::size_t k, arma::uword bus, arma::sword tap) {
+    const ActiveBranchData& data = island_.active_branch_data;
+    const PassiveBranchData& branches = island_.passive_branch_data;
+    const auto [holder, is_first] = tap_at_voltage_.try_emplace(bus, k, static_cast<std::size_t>(tap));
+    const auto& [first, first_tap] = holder->second;
+    const bool are_alike = (branches.F[k] == branches.F[first] || branches.T[k] == branches.T[first]) &&
+                           data.tap_module_min[k] == data.tap_module_min[first] &&
+                           data.tap_module_max[k] == data.tap_module_max[first];
+    if (is_first || !are_alike) return;
+    found_.controls.back().otherwise = {
+        {{Measure::Variable, static_cast<std::size_t>(tap)}, {Measure::Variable, first_tap, -1.0}}};
   }
 
   std::optional<Equation> module_equation(TapModuleControl mode, std::size_t k, std::size_t number) const {
@@ -318,6 +333,8 @@ class DeviceFinder {
   Logger& logger_;
   std::unordered_map<arma::uword, arma::uword> position_of_;       // of a bus of the grid in the island
   std::unordered_map<arma::uword, std::size_t> power_at_voltage_;  // variable of the first converter at each voltage
+  // The first transformer that regulates each voltage, and the variable of its tap.
+  std::unordered_map<arma::uword, std::pair<std::size_t, std::size_t>> tap_at_voltage_;
   AcDcDevices found_;
   std::vector<double> u_;
   bool is_open_ = false;
