@@ -98,9 +98,11 @@ struct SparseLu<Scalar>::Factors {
   klu_numeric* numeric = nullptr;
   std::vector<int> column_starts;
   std::vector<int> rows;
-  std::vector<Scalar> values;     // of the scaled matrix
-  std::vector<double> row_scale;  // brings the largest entry of each row to 1 when pivots are chosen
-  bool has_old_pivots = false;    // and no solution has shown yet that they suit the values
+  std::vector<Scalar> values;  // of the scaled matrix
+  // Brings the largest entry of each row near 1 when pivots are chosen. Powers of two cost no digits, so a solution
+  // does not depend on the matrices that came before.
+  std::vector<double> row_scale;
+  bool has_old_pivots = false;  // and no solution has shown yet that they suit the values
   // KLU sees the rows in an order that fills the diagonal: the old row of each new one, and the new places of `rows`.
   std::vector<int> order;
   std::vector<int> ordered_rows;
@@ -149,7 +151,7 @@ struct SparseLu<Scalar>::Factors {
   void scale_rows() {
     std::vector<double> largest(size());
     for (std::size_t k = 0; k < rows.size(); ++k) largest[rows[k]] = std::max(largest[rows[k]], std::abs(values[k]));
-    for (double& entry : largest) entry = std::isnormal(entry) ? 1.0 / entry : 1.0;
+    for (double& entry : largest) entry = std::isnormal(entry) ? std::ldexp(1.0, -std::ilogb(entry)) : 1.0;
     for (std::size_t k = 0; k < rows.size(); ++k) values[k] *= largest[rows[k]];
     for (std::size_t row = 0; row < largest.size(); ++row) row_scale[row] *= largest[row];
   }
