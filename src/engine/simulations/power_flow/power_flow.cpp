@@ -11,6 +11,7 @@
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/limited_features_power_flow.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
 #include "utils/sparse_lu.hpp"
 
@@ -69,9 +70,13 @@ void mark_unsolved(NumericPowerFlowResults& results) {
 }
 
 /// An island with nothing to solve: dead without a source, at its set voltages when all its buses are slack buses.
-NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, const arma::cx_vec& V0) {
+NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, SolverType method, const arma::cx_vec& V0) {
   NumericPowerFlowResults results = empty_results(problem.circuit);
-  if (!problem.indices.vd.is_empty()) {
+  const bool is_live = !problem.indices.vd.is_empty();
+  if (is_live && method == SolverType::DC) {
+    const auto dc = solve_dc_power_flow(problem, V0);
+    finish_dc_results(results, problem.circuit, problem.admittances, dc->V, dc->Pf);
+  } else if (is_live) {
     finish_power_flow_results(results, problem.circuit, problem.admittances, V0);
   }
   results.converged = true;
@@ -146,7 +151,7 @@ SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions
                               island.get_admittance_injections_pu()};
   const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return {is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
-                      : solved_by_definition(problem, V0),
+                      : solved_by_definition(problem, options.solver_type, V0),
           problem.indices.types};
 }
 
