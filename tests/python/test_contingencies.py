@@ -55,6 +55,7 @@ def test_the_worst_of_each_hour_is_kept():
         one = pz.run_contingencies(grid, options, n_threads=1, time_indices=[0, 1])
         np.testing.assert_array_equal(one.max_flows, results.max_flows)
         np.testing.assert_array_equal(one.overload_count, results.overload_count)
+        assert not pz.run_contingencies(grid, options, time_indices=[]).max_loading.any()
 
 
 def test_overloads_are_reported_and_outages_without_a_solution_named():
@@ -69,6 +70,31 @@ def test_overloads_are_reported_and_outages_without_a_solution_named():
     assert [entry.device for entry in results.logger.entries if "no solution" in entry.msg] == ["source@t=0"]
     at = pz.run_contingencies_at(grid, linear(**settings))
     assert [row.base_name for row in at.report.entries] == [row[1] for row in rows]
+
+
+def test_only_machines_that_still_run_relieve_an_overload():
+    """With the line 12 out, all that the village feeds in goes over the line 20 of 40 MW."""
+    grid = ring()
+    machines = [pz.Generator(nt=1, bus=grid.buses[2], name=name) for name in ("old", "new")]
+    for machine, power, may_shed in zip(machines, (30.0, 45.0), (True, False)):
+        machine.P.fill(power)
+        machine.srap_enabled.fill(may_shed)
+        grid.add_generator(machine)
+    fail(grid, grid.lines[1], machines[0])
+    for method in (pz.ContingencyMethod.PTDF, pz.ContingencyMethod.PowerFlow):
+        options = pz.ContingencyAnalysisOptions(contingency_method=method, use_srap=True, detailed_massive_report=True)
+        rows = pz.run_contingencies_at(grid, options).report.entries
+        outage = {row.base_name: row for row in rows if row.contingency_name == "12 and old"}
+        assert outage["20"].msg_srap == "SRAP applicable" and not outage["20"].solved_by_srap
+
+
+def test_a_power_that_is_no_number_is_no_solution():
+    grid = ring()
+    grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage
+    grid.contingencies[-1].value = float("nan")
+    for method in (pz.ContingencyMethod.PTDF, pz.ContingencyMethod.PowerFlow):
+        results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
+        assert [entry.device for entry in results.logger.entries if "no solution" in entry.msg] == ["demand@t=0"]
 
 
 def test_options_hold_their_own_settings():

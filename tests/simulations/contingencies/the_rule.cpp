@@ -38,7 +38,9 @@ class RandomGrid {
     for (const auto& bus : std::vector(grid.buses.begin(), grid.buses.end())) add_units(bus);
     add_machine(grid.buses[0]);
     if (chance(0.3)) add_closed_switch();
-    if (chance(0.3)) add_link();
+    if (chance(0.3)) add_link(grid.buses[3]);
+    if (chance(0.2)) grid.buses[3]->is_slack.fill(true);
+    if (chance(0.3)) add_island();
   }
 
   /// Contingency groups of one device each, and of pairs.
@@ -102,9 +104,20 @@ class RandomGrid {
     note(add_load(grid, {.bus = behind, .P = 7.0}));
   }
 
-  void add_link() {
+  /// An island that gets power over an HVDC line. It may have a source of its own, or several, or none.
+  void add_island() {
+    const auto first = add_bus(grid, {.name = "C0", .is_slack = chance(0.5)});
+    const auto second = add_bus(grid, {.name = "C1", .is_slack = chance(0.3)});
+    connect(first, second);
+    connect(first, second);
+    add_units(first);
+    add_units(second);
+    add_link(second);
+  }
+
+  void add_link(const std::shared_ptr<Bus>& to) {
     const HvdcLineArgs args{.bus_from = grid.buses[1],
-                            .bus_to = grid.buses[3],
+                            .bus_to = to,
                             .rate = 50.0,
                             .pset = 8.0,
                             .r = 0.05,
@@ -180,5 +193,7 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
     const auto results = run_contingencies_at(random.grid, options, 1);
     const std::string difference = find_difference(random, options.pf_options, results, 1e-4);
     CHECK_MESSAGE(difference.empty(), "seed ", seed, ": ", difference);
+    const auto on_threads = run_contingencies_at(random.grid, options, 3);
+    CHECK_MESSAGE(std::ranges::equal(on_threads.Sf, results.Sf), "seed ", seed, ": threads change the flows");
   }
 }

@@ -109,7 +109,7 @@ std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFac
   }
   arma::vec flows = flows_ + factors.per_MW * flows_.elem(rest.branches);
   if (!P.is_zero()) flows += network_->flows(rest.angles(balance(P)));
-  flows.elem(rest.branches).zeros();
+  flows.elem(outage.branches).zeros();
   for (const OutagePart& part : *parts) {
     if (part.is_live) continue;
     Bits is_dead(nc_.bus_data.nbus);
@@ -151,7 +151,8 @@ bool LinearStep::keeps_start_voltage(arma::sword bus, const arma::uvec& failed) 
 
 /// Without a slack bus in the data, the units decide which bus is the reference.
 bool LinearStep::is_at_set_reference(arma::sword bus) const {
-  if (bus < 0 || network_->island_of_bus[bus] < 0) return true;
+  if (bus < 0) return true;
+  if (network_->island_of_bus[bus] < 0) return nc_.bus_data.bus_types[bus] == BusMode::Slack;
   const arma::uvec& references = network_->islands[network_->island_of_bus[bus]].references;
   return std::ranges::all_of(references, [&](auto i) { return nc_.bus_data.bus_types[i] == BusMode::Slack; });
 }
@@ -282,10 +283,11 @@ std::optional<std::vector<OutagePart>> LinearStep::find_parts(const NetworkOutag
     if (part) parts.push_back(std::move(*part));
     return part.has_value();
   };
-  if (outage.parts.empty() && distributed_slack_) {
-    for (const LinearNetwork::Island& island : network_->islands) {
-      if (!add(island.buses)) return std::nullopt;
-    }
+  // Machines share what is missing in whole islands too: an HVDC line from there may have lost its other end.
+  Bits is_split(network_->islands.size());
+  for (const arma::uvec& buses : outage.parts) is_split[network_->island_of_bus[buses[0]]] = true;
+  for (std::size_t i = 0; distributed_slack_ && i < is_split.size(); ++i) {
+    if (!is_split[i] && !add(network_->islands[i].buses)) return std::nullopt;
   }
   for (const arma::uvec& buses : outage.parts) {
     if (!add(buses)) return std::nullopt;

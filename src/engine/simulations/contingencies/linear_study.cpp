@@ -51,6 +51,7 @@ class LinearStudy {
     if (step.results.converged) {
       flows = linear_[i].flows_after(outage, factors);
       if (!flows) flows = flows_of_new_circuit(outage, step);
+      if (flows && !flows->is_finite()) flows.reset();  // a power may be scaled by something that is no number
       if (!flows)
         findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
     }
@@ -77,7 +78,8 @@ class LinearStudy {
                       .base_loading = base_loading,
                       .flow = *flows,
                       .loading = judged_loading,
-                      .sensitivity = make_sensitivity(outage, step)},
+                      .sensitivity = make_sensitivity(outage, step),
+                      .lost_power = find_lost_srap_power(step.nc, outage)},
                      findings.report, findings.srap_used_power);
   }
 

@@ -74,6 +74,20 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   return outages;
 }
 
+arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& outage) {
+  arma::vec lost;
+  for (const Outage::Unit& unit : outage.units) {
+    const bool is_battery = unit.device.kind == DeviceKindCode::Battery;
+    if (!is_battery && unit.device.kind != DeviceKindCode::Generator) continue;
+    const GeneratorData& machines = is_battery ? intact.battery_data : intact.generator_data;
+    const auto k = static_cast<std::size_t>(unit.device.position);
+    if (!machines.active[k] || machines.bus_idx[k] < 0) continue;
+    if (lost.is_empty()) lost.zeros(intact.bus_data.nbus);
+    lost[machines.bus_idx[k]] += machines.srap_p[k] * (unit.is_off ? 1.0 : 1.0 - unit.remaining);
+  }
+  return lost;
+}
+
 NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage) {
   std::vector<DevicePosition> devices;
   for (const auto k : outage.branches) devices.push_back({static_cast<std::int64_t>(k), DeviceKindCode::Branch});

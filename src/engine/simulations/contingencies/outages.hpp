@@ -36,6 +36,9 @@ struct Outage {
 std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
                                  NumericalCircuit circuit, Logger& logger);
 
+/// MW that each bus can no longer shed for others, as the outage takes its machines; empty when it takes none.
+arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& outage);
+
 /// The step that the compiler has compiled last, as it would be with the devices of an outage switched off.
 NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage);
 

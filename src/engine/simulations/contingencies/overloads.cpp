@@ -111,9 +111,9 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
   std::vector<Helper> helpers;
   for (arma::uword bus = 0; bus < sensitivity.n_elem; ++bus) {
     const double useful = direction * sensitivity[bus];
-    if (useful > smallest_sensitivity && available_power(bus) > 0.0) {
-      helpers.push_back({bus, useful, available_power(bus)});
-    }
+    const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
+    const double available = available_power(bus) - lost;
+    if (useful > smallest_sensitivity && available > 0.0) helpers.push_back({bus, useful, available});
   }
   std::ranges::stable_sort(helpers, std::greater(), &Helper::sensitivity);
   if (srap_top_n >= 0 && helpers.size() > static_cast<std::size_t>(srap_top_n)) helpers.resize(srap_top_n);

@@ -44,6 +44,7 @@ struct OverloadJudge {
     const arma::vec& loading;
     /// Change of the flow on a branch per MW at each bus, after the contingency. Empty: SRAP is not tried.
     std::function<arma::vec(arma::uword branch)> sensitivity;
+    arma::vec lost_power = {};  // that each bus can no longer shed, as its units have failed; empty: none
   };
 
   /// Appends a row for every monitored branch that is overloaded before anything fails.

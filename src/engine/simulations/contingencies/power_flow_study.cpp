@@ -105,7 +105,12 @@ class PowerFlowStudy {
   }
 
   bool keeps_grid_together(const Outage& outage, std::size_t i) const {
-    const NetworkOutage rest(*networks_[i], outage.branches);
+    const LinearNetwork& network = *networks_[i];
+    // Parts with a slack bus each share their own slack power, and are not seen to fall apart.
+    const bool may_split = study_.options.pf_options.distributed_slack &&
+                           std::ranges::any_of(network.islands, [](const auto& i) { return i.references.n_elem > 1; });
+    if (may_split) return false;
+    const NetworkOutage rest(network, outage.branches);
     return rest.is_accurate() && rest.parts.empty();
   }
 
@@ -161,7 +166,8 @@ class PowerFlowStudy {
                       .base_loading = base_loading,
                       .flow = flow,
                       .loading = loading,
-                      .sensitivity = sensitivity},
+                      .sensitivity = sensitivity,
+                      .lost_power = find_lost_srap_power(step.nc, study_.outages[c])},
                      findings.report, findings.srap_used_power);
   }
 

@@ -13,6 +13,7 @@ namespace {
 
 /// Equal parts of [0, count), each at most `longest` long, if possible as many as `wanted`.
 std::vector<OutageRange> cut(std::size_t count, std::size_t wanted, std::size_t longest) {
+  if (count == 0) return {};
   const std::size_t length = std::clamp<std::size_t>((count + wanted - 1) / wanted, 1, longest);
   std::vector<OutageRange> ranges;
   for (std::size_t first = 0; first < count; first += length)
