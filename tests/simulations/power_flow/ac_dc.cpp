@@ -289,6 +289,14 @@ TEST_CASE("an HVDC line with droop shares a transfer with the AC line beside it"
   CHECK(std::arg(results.V[1]) == doctest::Approx(-d));
   CHECK(results.Sf_hvdc[0].real() == doctest::Approx(80.0 - 100.0 * std::sin(d) / 0.2));
 
+  SUBCASE("a solver that leaves it at its set point says so") {
+    PowerFlowOptions options;
+    options.solver_type = SolverType::HELM;
+    Logger logger;
+    const NumericPowerFlowResults fixed = multi_island_pf_nc(compile(grid, logger), options);
+    CHECK(fixed.Sf_hvdc[0].real() == doctest::Approx(10.0));
+    CHECK(std::ranges::contains(fixed.logger.entries, link->name, &LogEntry::device));
+  }
   SUBCASE("it never carries more than its rating") {
     link->rate().fill(20.0);
     const auto [nc, results, complaints] = solve(grid);
@@ -445,6 +453,11 @@ TEST_CASE("what cannot be solved is said, and not called solved") {
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -20.0}, {Vm_ac, 1.0});
     CHECK(errors(areas.grid) == "Not solved: nothing holds the voltage angle of the AC area of B1\n");
+  }
+  SUBCASE("a droop has no slope") {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_droop, 0.0})->control2_val_droop.fill(0.0);
+    CHECK(errors(areas.grid) == "Not solved: a converter has a droop without slope DCA-A2\n");
   }
   SUBCASE("a converter has controls that leave its powers open") {
     TwoAreas areas;

@@ -226,6 +226,11 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   } else if (options.solver_type == SolverType::DC && has_regulating_taps(nc, options)) {
     logger.add_warning("Regulating transformers are solved at their present taps");
   }
+  for (std::size_t k = 0; k < nc.hvdc_data.nelm; ++k) {
+    if (moves_devices(options) || !follows_angles(nc.hvdc_data, k)) continue;
+    logger.add_warning("An HVDC line with angle droop stays at its set point: the solver does not move it",
+                       nc.hvdc_data.names[k], "", "", "HVDC Line");
+  }
 
   arma::cx_vec V0 = starting_voltage(nc, V_guess);
   const bool is_direct = options.solver_type == SolverType::DC || options.solver_type == SolverType::HELM ||

@@ -46,6 +46,12 @@ bool is_supported(ConverterControlType type) {
   return std::ranges::contains(std::array{Vm_dc, Vm_ac, Va_ac, Q_ac, P_dc, P_ac, P_dc_droop, Q_droop, Imax}, type);
 }
 
+bool lacks_slope(const ConverterWish& wish) {
+  using enum ConverterControlType;
+  const bool has_droop = wish.type == P_dc_droop || wish.type == Q_droop;
+  return has_droop && (wish.val_droop == 0.0 || !std::isfinite(wish.val_droop));
+}
+
 /// The control that gives way first where a converter reaches its rating; -1 when it needs both.
 int yielding_control(const std::array<ConverterWish, 2>& wishes) {
   using enum ConverterControlType;
@@ -117,6 +123,7 @@ class DeviceFinder {
     };
     if (!can_follow(wishes[0].type) || !can_follow(wishes[1].type)) return refuse("Unsupported VSC control pair");
     if (wishes[0].type == wishes[1].type) return refuse("VSC control1 and control2 are the same");
+    if (std::ranges::any_of(wishes, lacks_slope)) return refuse("Not solved: a converter has a droop without slope");
 
     const bool has_negative_pole = data.F_dcn[k] >= 0;
     AcDcConverter c{.element = k,
