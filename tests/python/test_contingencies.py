@@ -88,6 +88,33 @@ def test_only_machines_that_still_run_relieve_an_overload():
         assert outage["20"].msg_srap == "SRAP applicable" and not outage["20"].solved_by_srap
 
 
+def test_an_area_that_only_an_hvdc_line_still_feeds_has_its_own_angles():
+    """Beside converters, which the power flow solves together with the line."""
+    grid = pz.MultiCircuit(nt=1)
+    names = ("source", "town", "port", "cable", "cable end")
+    buses = [pz.Bus(nt=1, name=name, is_slack=name == "source", is_dc="cable" in name) for name in names]
+    for bus in buses:
+        grid.add_bus(bus)
+    for f, t in ((0, 1), (0, 2)):
+        grid.add_line(pz.Line(nt=1, name=f"{f}{t}", bus_from=buses[f], bus_to=buses[t], r=0.01, x=0.2))
+    grid.add_dc_line(pz.DcLine(nt=1, bus_from=buses[3], bus_to=buses[4], r=0.02))
+    control = pz.ConverterControlType
+    for f, t, mode, value in ((3, 0, control.Vm_dc, 1.0), (4, 1, control.P_ac, -6.0)):
+        ends = {"bus_from": buses[f], "bus_to": buses[t]}
+        grid.add_vsc(pz.Vsc(**ends, control1=mode, control1_val=value, control2=control.Q_ac, control2_val=0.0))
+    free = pz.HvdcControlType.type_0_free
+    grid.add_hvdc_line(pz.HvdcLine(bus_from=buses[1], bus_to=buses[2], rate=50.0, control_mode=free, angle_droop=2.0))
+    for bus, power in ((0, 0.0), (2, 5.0)):
+        grid.add_generator(pz.Generator(nt=1, bus=buses[bus], P=power))
+    for bus in (1, 2):
+        grid.add_load(pz.Load(nt=1, bus=buses[bus], P=30.0))
+    fail(grid, grid.lines[1])
+    power_flow = pz.PowerFlowOptions()
+    results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(power_flow))
+    grid.lines[1].active.fill(False)
+    np.testing.assert_allclose(results.Sf[0], pz.multi_island_pf(grid, power_flow).Sf[0], atol=1e-5)
+
+
 def test_a_power_that_is_no_number_is_no_solution():
     grid = ring()
     grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage

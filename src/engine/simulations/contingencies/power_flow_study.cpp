@@ -106,10 +106,13 @@ class PowerFlowStudy {
 
   bool keeps_grid_together(const Outage& outage, std::size_t i) const {
     const LinearNetwork& network = *networks_[i];
-    // Parts with a slack bus each share their own slack power, and are not seen to fall apart.
-    const bool may_split = study_.options.pf_options.distributed_slack &&
-                           std::ranges::any_of(network.islands, [](const auto& i) { return i.references.n_elem > 1; });
-    if (may_split) return false;
+    // Parts with a slack bus each are not seen to fall apart, but share their own slack power. Nor are those that an
+    // HVDC line joins, which ties angles beside converters.
+    const NumericalCircuit& nc = steps_[i].nc;
+    const bool has_slack_buses =
+        std::ranges::any_of(network.islands, [](const auto& i) { return i.references.n_elem > 1; });
+    if (has_slack_buses && study_.options.pf_options.distributed_slack) return false;
+    if (nc.vsc_data.nelm > 0 && nc.hvdc_data.nelm > 0) return false;
     const NetworkOutage rest(network, outage.branches);
     return rest.is_accurate() && rest.parts.empty();
   }
