@@ -115,6 +115,23 @@ def test_an_area_that_only_an_hvdc_line_still_feeds_has_its_own_angles():
     np.testing.assert_allclose(results.Sf[0], pz.multi_island_pf(grid, power_flow).Sf[0], atol=1e-5)
 
 
+def test_taps_that_are_left_say_how_much_a_load_takes():
+    grid = ring()
+    source, town, _ = grid.buses
+    for HV in (10.3, 10.0):
+        grid.add_transformer(pz.Transformer2W(nt=1, bus_from=source, bus_to=town, HV=HV, LV=10.0, x=0.1))
+        fail(grid, grid.transformers[-1])
+    for line in grid.lines:
+        line.active.fill(False)
+    grid.add_load(pz.Load(nt=1, bus=town, G=30.0))
+    results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions())
+    for outage, transformer in zip(results.Sf[-2:], grid.transformers):
+        transformer.active.fill(False)
+        expected = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=pz.SolverType.DC)).Sf[0]
+        transformer.active.fill(True)
+        np.testing.assert_allclose(outage, expected, atol=1e-9)
+
+
 def test_a_power_that_is_no_number_is_no_solution():
     grid = ring()
     grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage

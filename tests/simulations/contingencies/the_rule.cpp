@@ -188,6 +188,7 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
   for (unsigned seed = 0; seed < 100; ++seed) {
     RandomGrid random(seed);
     random.add_groups(10);
+    options.pf_options.solver_type = seed % 5 == 1 ? SolverType::DC : SolverType::NR;
     options.pf_options.control_q = seed % 2 == 0;
     options.pf_options.distributed_slack = seed % 3 == 0;
     const auto results = run_contingencies_at(random.grid, options, 1);

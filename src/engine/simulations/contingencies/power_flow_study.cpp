@@ -98,7 +98,9 @@ class PowerFlowStudy {
   }
 
  private:
-  static bool changes_branches_alone(const Outage& outage, const NumericalCircuit& nc) {
+  /// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left.
+  bool changes_branches_alone(const Outage& outage, const NumericalCircuit& nc) const {
+    if (study_.options.pf_options.solver_type == SolverType::DC) return false;
     const PassiveBranchData& branches = nc.passive_branch_data;
     const auto is_merged = [&](arma::uword k) { return branches.active[k] && branches.F[k] == branches.T[k]; };
     return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
