@@ -328,30 +328,46 @@ TEST_CASE("a machine that becomes the slack bus holds its set point there, not a
   CHECK(std::abs(results.V[0]) == doctest::Approx(1.03));
 }
 
-TEST_CASE("a start that leads astray is mended by the angles of the linear power flow") {
-  Logger logger;
+TEST_CASE("a machine too weak for a voltage that it regulates from afar ends at the right limit") {
+  // With thousands of MVAr and three times its voltage the machine could hold the stiff bus too, the wrong way round.
+  for (const double vset : {0.98, 1.02}) {
+    MultiCircuit grid = empty_grid();
+    for (const char* name : {"slack", "stiff", "far"}) add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
+    add_line(grid, {.bus_from = grid.buses[0], .bus_to = grid.buses[1], .r = 0.0, .x = 0.001});
+    add_line(grid, {.bus_from = grid.buses[1], .bus_to = grid.buses[2], .r = 0.0, .x = 0.2});
+    add_generator(grid, {.bus = grid.buses[2], .vset = vset, .Qmin = -20.0, .Qmax = 20.0})
+        ->control_bus.fill(grid.buses[1]);
+    add_load(grid, {.bus = grid.buses[2], .P = 10.0, .Q = 5.0});
+    CAPTURE(vset);
+    const auto results = run(grid, with_limits());
+    REQUIRE(results.converged);
+    CHECK(results.gen_q[0] == doctest::Approx(vset < 1.0 ? -20.0 : 20.0));
+    CHECK(std::abs(results.V[2]) > 0.9);
+  }
+}
+
+TEST_CASE("a start too far from the solution is mended by the angles of the linear power flow") {
   MultiCircuit grid = chain(2);
+  add_generator(grid, {.bus = grid.buses[1], .P = -900.0});
   PowerFlowOptions options;
-  std::optional<arma::cx_vec> V_guess;
-  SUBCASE("too far from the solution") {
-    add_generator(grid, {.bus = grid.buses[1], .P = -900.0});
-    options.max_iter = 4;
-  }
-  SUBCASE("near the solution of a collapsed grid") {
-    add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});
-    V_guess = arma::cx_vec{1.0, std::polar(0.05, -1.3)};
-  }
-  const NumericalCircuit nc = compile(grid, logger);
-  const auto results = multi_island_pf_nc(nc, options, V_guess);
+  options.max_iter = 4;
+  const auto results = run(grid, options);
   REQUIRE(results.converged);
-  CHECK(std::abs(results.V[1]) > 0.9);
   REQUIRE(results.reports[0].attempts.size() == 2);
   CHECK(results.reports[0].attempts.back().method == SolverType::NR);
 
   options.retry_with_other_methods = false;
-  const auto only = multi_island_pf_nc(nc, options, V_guess);
-  CHECK(only.converged == V_guess.has_value());
-  if (only.converged) CHECK(only.logger.entries.back().severity == LogSeverity::Warning);
+  CHECK_FALSE(run(grid, options).converged);
+}
+
+TEST_CASE("a collapsed grid is no start") {
+  MultiCircuit grid = chain(2);
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});
+  Logger logger;
+  const arma::cx_vec collapsed{1.0, std::polar(0.05, -1.3)};
+  const auto results = multi_island_pf_nc(compile(grid, logger), with_limits(), collapsed);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[1]) > 0.9);
 }
 
 TEST_CASE("a tolerance that makes no sense counts as zero") {

@@ -69,9 +69,10 @@ TEST_CASE("the series reach the last solution before the voltage collapses, and 
   CHECK_FALSE(run(loaded_line(1.01), SolverType::HELM, 200).converged);
 }
 
-TEST_CASE("from a collapsed voltage the embedding still finds the one at which grids run") {
+TEST_CASE("from a collapsed voltage the solvers still find the one at which grids run") {
   const MultiCircuit grid = loaded_line(0.4);
   const arma::cx_vec collapsed{1.0, std::polar(0.25, -0.9)};
-  CHECK(std::abs(run(grid, SolverType::NR, 50, collapsed).V[1]) < 0.5);
-  CHECK(std::abs(run(grid, SolverType::HELM, 50, collapsed).V[1]) > 0.9);
+  for (const SolverType method : {SolverType::NR, SolverType::HELM}) {
+    CHECK(std::abs(run(grid, method, 50, collapsed).V[1]) > 0.9);
+  }
 }

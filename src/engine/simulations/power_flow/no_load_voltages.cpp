@@ -96,12 +96,16 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
 }
 
 Start find_start(const IslandProblem& problem, arma::cx_vec V) {
-  constexpr double ordinary = 1.0;
+  constexpr double ordinary_error = 1.0;
+  constexpr double ordinary_voltage = 0.5;
   const double error = ac_mismatch(problem, V).error;
-  if (error < ordinary || !problem.devices.is_empty()) return {std::move(V), error};
+  const bool has_collapsed = arma::abs(V).min() < ordinary_voltage;
+  const bool is_ordinary = error < ordinary_error && !has_collapsed;
+  if (is_ordinary || !problem.devices.is_empty()) return {std::move(V), error};
   arma::cx_vec without_load = no_load_voltages(problem, V);
   const double error_there = ac_mismatch(problem, without_load).error;
-  return error_there < error ? Start{std::move(without_load), error_there} : Start{std::move(V), error};
+  return has_collapsed || error_there < error ? Start{std::move(without_load), error_there}
+                                              : Start{std::move(V), error};
 }
 
 }  // namespace zelk

@@ -14,8 +14,8 @@ struct Start {
   double error;  // largest mismatch, per unit
 };
 
-/// V, or the voltages without load where V leaves much more power open than they do. Converters and regulating taps
-/// belong to the V that they were given.
+/// V, or the voltages without load where V is that of a collapsed grid or leaves much more power open than they do.
+/// Converters and regulating taps belong to the V that they were given.
 Start find_start(const IslandProblem& problem, arma::cx_vec V);
 
 }  // namespace zelk

@@ -108,9 +108,12 @@ std::optional<ReactiveLimits::Move> ReactiveLimits::move_of(Support& support, co
   const double Q = state.Scalc[k].imag() - others.imag();
   const double above = Q - support.Qmax - support.Bmax * Vm * Vm;
   const double below = support.Qmin + support.Bmin * Vm * Vm - Q;
-  if (above > state.noise) return Move{&support, At::Upper, above};
-  if (below > state.noise) return Move{&support, At::Lower, below};
-  return std::nullopt;
+  if (above <= state.noise && below <= state.noise) return std::nullopt;
+  At limit = above > state.noise ? At::Upper : At::Lower;
+  if (support.bus != support.target && support.released_from == limit) {
+    limit = limit == At::Upper ? At::Lower : At::Upper;
+  }
+  return Move{&support, limit, std::max(above, below)};
 }
 
 void ReactiveLimits::apply(const Move& move, IslandProblem& problem, arma::cx_vec& V) {
@@ -123,6 +126,7 @@ void ReactiveLimits::apply(const Move& move, IslandProblem& problem, arma::cx_ve
     if (s.bus != s.target) types[s.target] = BusMode::PQV;
     V[s.target] = std::polar(s.set_point, std::arg(V[s.target]));
     ++s.releases;
+    s.released_from = s.at;
     s.at = At::SetPoint;
   } else {
     s.at = move.to;

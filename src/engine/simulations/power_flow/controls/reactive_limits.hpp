@@ -11,6 +11,9 @@ namespace zelk {
 /// The devices that hold a voltage, at their own bus or at another one, give it up at the end of their range. They get
 /// their set point back as soon as the voltage passes it.
 ///
+/// The voltage of another bus may have a second solution, in which the one that regulates it works the wrong way round.
+/// Who comes back from it to the limit that the voltage just left goes to the other one.
+///
 /// At a limit the bus injects the sum of its machines' limits and V² B of its continuous shunts.
 class ReactiveLimits {
  public:
@@ -39,6 +42,7 @@ class ReactiveLimits {
     bool has_machines = false;  // or links
     bool has_shunts = false;
     At at = At::SetPoint;
+    At released_from = At::SetPoint;
     int releases = 0;
     bool is_left_at_limit = false;
 

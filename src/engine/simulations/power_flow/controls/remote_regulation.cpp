@@ -1,5 +1,7 @@
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 
+#include <algorithm>
+
 #include "engine/compiler/bus_types.hpp"
 
 namespace zelk {
@@ -52,9 +54,13 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
 
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
   for (const auto bus : buses.vd) {
-    if (island.bus_data.bus_types[bus] != BusMode::P) continue;
-    const arma::sword target = find_bus_control(island, given_bus_types(island)).regulated_bus[bus];
-    if (target >= 0) V0[bus] = std::polar(std::abs(V0[target]), std::arg(V0[bus]));
+    const BusMode type = island.bus_data.bus_types[bus];
+    if (type != BusMode::P && type != BusMode::PQ) continue;
+    std::vector<BusMode> given = given_bus_types(island);
+    given[bus] = BusMode::Slack;
+    const std::vector<VoltageSetPoint> set_points = find_bus_control(island, given).magnitudes;
+    const auto own = std::ranges::find(set_points, bus, &VoltageSetPoint::bus);
+    if (own != set_points.end() && own->value > 0.0) V0[bus] = std::polar(own->value, std::arg(V0[bus]));
   }
 }
 
