@@ -1,5 +1,7 @@
+#include <cmath>
 #include <format>
 #include <optional>
+#include <ranges>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -136,8 +138,7 @@ class IslandCutter {
       : whole_(whole), plan_(plan), logger_(logger) {
     if (regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
         regulates_other_island(whole.shunt_data)) {
-      parted_buses_ = whole.bus_data;
-      find_bus_control(whole, given_bus_types(whole), nullptr, plan.island_of_bus).apply_to(*parted_buses_);
+      part_buses();
     }
   }
 
@@ -175,7 +176,20 @@ class IslandCutter {
   }
 
  private:
-  /// A unit that held the voltage of a bus in another island holds that of its own bus from now on.
+  /// A unit that held the voltage of a bus in another island holds that of its own bus from now on, at its set point.
+  void part_buses() {
+    const std::vector<BusMode>& types = whole_.bus_data.bus_types;
+    const BusControl control = find_bus_control(whole_, given_bus_types(whole_), nullptr, plan_.island_of_bus);
+    parted_buses_ = whole_.bus_data;
+    control.apply_to(*parted_buses_);
+    for (const VoltageSetPoint& set_point : control.magnitudes | std::views::reverse) {
+      const std::size_t bus = set_point.bus;
+      const bool is_new = types[bus] != BusMode::PV && control.types[bus] == BusMode::PV;
+      if (!is_new || !(set_point.value > 0.0) || !std::isfinite(set_point.value)) continue;
+      parted_buses_->Vbus[bus] = std::polar(set_point.value, std::arg(parted_buses_->Vbus[bus]));
+    }
+  }
+
   template <typename Units>
   bool regulates_other_island(const Units& units) const {
     for (std::size_t k = 0; k < units.nelm; ++k) {

@@ -381,3 +381,17 @@ TEST_CASE("a tolerance that makes no sense counts as zero") {
     CHECK(results.converged == (results.norm_f == 0.0));
   }
 }
+
+TEST_CASE("a unit that is cut off from the bus it regulates holds its set point at its own bus") {
+  MultiCircuit grid = chain(4);
+  const auto generator = add_generator(grid, {.bus = grid.buses[1], .vset = 1.03});
+  generator->control_bus.fill(grid.buses[3]);
+  grid.lines[2]->active.fill(false);
+  add_bus(grid, {.name = "other slack", .is_slack = true});
+  add_line(grid, {.bus_from = grid.buses[3], .bus_to = grid.buses[4], .r = 0.0, .x = X});
+  Logger logger;
+  const NumericPowerFlowResults results = multi_island_pf_nc(compile(grid, logger, 0, {}), PowerFlowOptions());
+  CHECK(results.converged);
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.03));
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
+}

@@ -325,11 +325,11 @@ TEST_CASE("a generator holds the voltage of another bus") {
   // Gauss-Seidel has no step for such buses and says so.
   CHECK_FALSE(run(grid, with(SolverType::GAUSS)).converged);
 
-  // Cut off from the town, the plant holds its own voltage.
+  // Cut off from the town, the plant holds its own voltage at the set point.
   grid.lines[1]->active.fill(false);
   const auto parted = run(grid, with(SolverType::NR));
   REQUIRE(parted.converged);
-  CHECK(std::abs(parted.V[1]) == doctest::Approx(1.0));
+  CHECK(std::abs(parted.V[1]) == doctest::Approx(1.02));
 }
 
 TEST_CASE("islands without a source are dead and do not spoil the others") {

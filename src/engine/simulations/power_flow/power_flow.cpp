@@ -177,6 +177,17 @@ struct SolvedCircuit {
   }
 };
 
+/// The start of an island's buses. Where cutting the circuit has given a bus another set point, it counts.
+arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircuit& island, const arma::cx_vec& V0) {
+  const arma::uvec& buses = island.bus_data.original_idx;
+  arma::cx_vec V = V0.elem(buses);
+  for (std::size_t i = 0; i < buses.n_elem; ++i) {
+    const std::complex<double> set = island.bus_data.Vbus[i];
+    if (set != circuit.bus_data.Vbus[buses[i]]) V[i] = std::polar(std::abs(set), std::arg(V[i]));
+  }
+  return V;
+}
+
 SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
                             const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
   if (options.solver_type == SolverType::DC) options.control_taps_modules = options.control_taps_phase = false;
@@ -196,10 +207,11 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const LinkEnds ends = links.at(buses);
+    arma::cx_vec start = island_start(circuit, island, V0);
     const SolvedIsland part = moves && needs_device_equations(island, options)
                                   ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options,
-                                                              V0.elem(buses), std::move(S), ends, logger)
-                                  : solve_island(island, options, V0.elem(buses), std::move(S), ends, logger);
+                                                              std::move(start), std::move(S), ends, logger)
+                                  : solve_island(island, options, std::move(start), std::move(S), ends, logger);
     solved.take(island, part);
     is_live = is_live || std::ranges::contains(part.types, BusMode::Slack);
   }
