@@ -16,6 +16,7 @@
 #include <numeric>
 
 #include "engine/core/logger.hpp"
+#include "engine/core/units.hpp"
 
 namespace zelk {
 
@@ -95,15 +96,13 @@ class VoltageHolders {
       raise(&BusData::is_q_controlled);
       raise(&BusData::is_va_controlled);
       if (bus != converters.T[k]) raise(&BusData::is_p_controlled);
-      if (!is_slack(target)) control_.angles.push_back({target, converters.names[k], radians(value)});
+      if (!is_slack(target)) control_.angles.push_back({target, converters.names[k], value * degree});
     } else if (type == ConverterControlType::Vm_ac || type == ConverterControlType::Vm_dc) {
       raise(&BusData::is_p_controlled);
       raise(&BusData::is_vm_controlled);
       control_.magnitudes.push_back({target, converters.names[k], value});
     }
   }
-
-  static double radians(double degrees) { return degrees * arma::datum::pi / 180.0; }
 
   /// The reactive power of bus `own` is to hold the voltage of bus `wanted`, -1: its own.
   void hold(arma::sword own, arma::sword wanted, double vset) {

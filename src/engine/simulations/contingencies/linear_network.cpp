@@ -1,8 +1,8 @@
 #include "engine/simulations/contingencies/linear_network.hpp"
+#include "engine/core/units.hpp"
 
 #include <algorithm>
 #include <format>
-#include <numbers>
 #include <stdexcept>
 
 #include "utils/sparse_selection.hpp"
@@ -26,7 +26,6 @@ arma::mat SharedLu::solve(arma::mat B) const {
 namespace {
 
 constexpr double loose_coupling = 0.01;
-constexpr double degrees = 180.0 / std::numbers::pi;
 
 /// What ties the angles at the two ends of converters and HVDC lines together.
 arma::sp_mat converter_couplings(const NumericalCircuit& island, bool as_setpoint) {
@@ -35,7 +34,7 @@ arma::sp_mat converter_couplings(const NumericalCircuit& island, bool as_setpoin
   const auto add = [&](const BranchParentData& links, std::size_t k, bool follows_angles, double droop) {
     F.push_back(links.F(k));
     T.push_back(links.T(k));
-    y.push_back(follows_angles && !as_setpoint ? droop * degrees / island.Sbase : loose_coupling);
+    y.push_back(follows_angles && !as_setpoint ? droop / degree / island.Sbase : loose_coupling);
   };
   const VscData& converters = island.vsc_data;
   for (std::size_t k = 0; k < converters.nelm; ++k) {

@@ -3,16 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <unordered_map>
 
 #include "engine/core/logger.hpp"
+#include "engine/core/units.hpp"
 
 namespace zelk {
 
 namespace {
-
-constexpr double degrees = 180.0 / std::numbers::pi;
 
 bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
 
@@ -166,7 +164,7 @@ class DeviceFinder {
       case ConverterControlType::Vm_ac:
         return hold_voltage(bus(c.T), wish.val, c.Q_ac, true);
       case ConverterControlType::Va_ac:
-        return {hold(Measure::Va, bus(c.T), wish.val / degrees), hold(c.P_ac, 0.0)};
+        return {hold(Measure::Va, bus(c.T), wish.val * degree), hold(c.P_ac, 0.0)};
       case ConverterControlType::P_dc:
         u_[c.P_dc] = value;
         u_[c.P_ac] = -value;
@@ -225,7 +223,7 @@ class DeviceFinder {
                         : other.type == ConverterControlType::P_ac ? -1.0
                                                                    : 0.0;
     const double set_point = sign * other.val / island_.Sbase;
-    const double slope = wish.val * degrees / island_.Sbase;
+    const double slope = wish.val / degree / island_.Sbase;
     std::vector<Term> terms;
     if (wish.bus >= 0) {
       terms = {{Measure::Va, static_cast<std::size_t>(wish.bus), slope}, {Measure::Va, c.T, -slope}};
@@ -264,7 +262,7 @@ class DeviceFinder {
     const auto loss = [&](double V) { return data.r[k] * Sbase / (V * V); };
     const std::size_t P = add_variable(data.Pset[k] / Sbase);
     found_.links.push_back({k, F, T, P, loss(data.Vnf[k] * data.Vset_f[k]), loss(data.Vnt[k] * data.Vset_t[k])});
-    const double slope = data.angle_droop[k] * degrees / Sbase;
+    const double slope = data.angle_droop[k] / degree / Sbase;
     const double rating = data.rates[k] / Sbase;
     found_.controls.push_back(
         {.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, data.Pset[k] / Sbase),
