@@ -1,0 +1,427 @@
+// The cheapest operation of an island, where V = Vm e^(j Va) and the buses of a branch, line or converter are F and T:
+//
+//     min   1e-4 sum(c0 + c1 P + c2 P²) + sum(cost · excess)                         P of each generator, in MW
+//
+// subject to g = 0, at every bus and for every converter
+//
+//     sum(Sf + St of the branches there)                                             reactive power: AC buses only
+//       + S + conj(I) Vm + conj(Y) Vm²                                               loads and other given devices
+//       - j Bsh Vm² - (Pg + j Qg)                                                    shunts, generators
+//       + P_hvdc at F, - P_hvdc at T                                                 HVDC lines
+//       + Pdc at F, + Pac + j Qac at T                                               converters
+//     alpha1 + alpha2 I_vsc + alpha3 I_vsc² - Pac - Pdc
+//
+// and h <= 0
+//
+//     |Sf|² - rating² - excess,   |St|² - rating² - excess                           monitored branches with a rating
+//     Pg² + Qg² - (rating Vm)²                                                       generators with a rating
+//     √((Pac² + Qac²) / Vm² + ε²) - I_vsc                                            converters
+//     ± (x - limit) - excess                                                         limits of single variables
+//
+// Quantities without a choice are no variables: the angles of slack and DC buses, and everything with equal limits.
+
+#include "engine/simulations/opf/nonlinear/nonlinear_opf_problem.hpp"
+
+#include <algorithm>
+
+#include "engine/simulations/opf/nonlinear/converter_current.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr std::complex<double> j{0.0, 1.0};
+
+/// Re(conj(a) b)
+double inner_product(std::complex<double> a, std::complex<double> b) {
+  return a.real() * b.real() + a.imag() * b.imag();
+}
+
+}  // namespace
+
+NonlinearOpfProblem::NonlinearOpfProblem(OpfModel model) : model_(std::move(model)) {
+  const arma::uword n_variables = model_.variables.size();
+  first_capability_ = 2 * model_.n_flow_limits;
+  first_current_ = first_capability_ + model_.capabilities.size();
+  first_bound_ = first_current_ + model_.n_currents;
+  Jg_.restart(model_.n_balances + model_.converters.size(), n_variables);
+  Jh_.restart(first_bound_ + model_.bounds.size(), n_variables);
+  H_.restart(n_variables, n_variables);
+  start_at(model_.start);
+}
+
+// Points
+
+namespace {
+
+/// Calls `visit` with each quantity and its place among the variables.
+template <typename Point, typename Visit>
+void for_each_variable(const OpfPlaces& places, Point& point, Visit&& visit) {
+  for (std::size_t i = 0; i < OpfPoint::columns().size(); ++i) {
+    const std::vector<OpfIndex>& place = places.*OpfPlaces::columns()[i];
+    auto& values = point.*OpfPoint::columns()[i];
+    for (std::size_t k = 0; k < place.size(); ++k) {
+      if (place[k] >= 0) visit(values[k], static_cast<arma::uword>(place[k]));
+    }
+  }
+}
+
+}  // namespace
+
+void NonlinearOpfProblem::start_at(const OpfPoint& point) {
+  constexpr double least_excess = 1.0;
+  constexpr double to_spare = 1e-3;
+  OpfPoint turned = point;
+  turned.Va -= point.Va.elem(model_.reference);
+  start_.zeros(model_.variables.size());
+  for_each_variable(model_.variable, turned, [&](double value, arma::uword i) { start_[i] = value; });
+
+  // An excess begins where its limit holds.
+  NlpFunctionValues values;
+  evaluate(start_, values);
+  const auto cover = [&](OpfIndex excess, double violation) {
+    if (excess >= 0) start_[excess] = std::max(least_excess, violation + to_spare);
+  };
+  for (const OpfBranch& branch : model_.branches) {
+    if (branch.limit < 0) continue;
+    cover(branch.excess_f, values.h[2 * branch.limit]);
+    cover(branch.excess_t, values.h[2 * branch.limit + 1]);
+  }
+  for (std::size_t i = 0; i < model_.bounds.size(); ++i) cover(model_.bounds[i].excess, values.h[first_bound_ + i]);
+}
+
+void NonlinearOpfProblem::move_to(const arma::vec& x) {
+  if (x_.n_elem == x.n_elem && std::ranges::equal(x_, x)) return;
+  if (x_.is_empty()) at_ = model_.start;
+  x_ = x;
+  for_each_variable(model_.variable, at_, [&](double& value, arma::uword i) { value = x[i]; });
+  V_ = polar_voltage(at_.Vm, at_.Va);
+  const PassiveBranchData& branches = model_.island->passive_branch_data;
+  powers_.resize(model_.branches.size());
+  for (std::size_t i = 0; i < powers_.size(); ++i) {
+    const OpfBranch& b = model_.branches[i];
+    const std::size_t k = b.element;
+    const double m = at_.tap_module[k];
+    const TwoPort y = b.has_taps ? branch_two_port(b.ys, b.ysh2, m, at_.tap_angle[k], branches.virtual_tap_f[k],
+                                                   branches.virtual_tap_t[k])
+                                 : b.y;
+    powers_[i] = BranchPower(y, V_[b.F], V_[b.T], at_.Vm[b.F], at_.Vm[b.T], m);
+  }
+}
+
+OpfPoint NonlinearOpfProblem::point_at(const arma::vec& x) {
+  move_to(x);
+  OpfPoint point = at_;
+  for (const OpfConverter& c : model_.converters) {
+    point.I_vsc[c.element] = std::hypot(at_.Pac[c.element], at_.Qac[c.element]) / at_.Vm[c.T];
+  }
+  return point;
+}
+
+OpfFlows NonlinearOpfProblem::flows_at(const arma::vec& x) {
+  move_to(x);
+  const arma::uword n_branches = model_.start.tap_module.n_elem;
+  OpfFlows flows{.V = V_,
+                 .Sbus = branch_powers(),
+                 .Sf = arma::cx_vec(n_branches, arma::fill::zeros),
+                 .St = arma::cx_vec(n_branches, arma::fill::zeros)};
+  for (std::size_t i = 0; i < powers_.size(); ++i) {
+    flows.Sf[model_.branches[i].element] = powers_[i].Sf();
+    flows.St[model_.branches[i].element] = powers_[i].St();
+  }
+  return flows;
+}
+
+// Values
+
+arma::cx_vec NonlinearOpfProblem::branch_powers() const {
+  arma::cx_vec S(V_.n_elem, arma::fill::zeros);
+  for (std::size_t i = 0; i < powers_.size(); ++i) {
+    S[model_.branches[i].F] += powers_[i].Sf();
+    S[model_.branches[i].T] += powers_[i].St();
+  }
+  return S;
+}
+
+arma::cx_vec NonlinearOpfProblem::power_balance() const {
+  const NumericalCircuit& island = *model_.island;
+  arma::cx_vec S = branch_powers() - injections_at(-model_.S, -model_.I, -model_.Y, at_.Vm);
+  for (std::size_t k = 0; k < at_.Bsh.n_elem; ++k) {
+    if (at_.Bsh[k] == 0.0) continue;
+    const auto bus = island.shunt_data.bus_idx[k];
+    S[bus] -= j * at_.Bsh[k] * at_.Vm[bus] * at_.Vm[bus];
+  }
+  for (std::size_t k = 0; k < at_.Pg.n_elem; ++k) {
+    const auto bus = island.generator_data.bus_idx[k];
+    if (bus >= 0) S[bus] -= Complex(at_.Pg[k], at_.Qg[k]);
+  }
+  for (std::size_t k = 0; k < at_.P_hvdc.n_elem; ++k) {
+    if (at_.P_hvdc[k] == 0.0) continue;
+    S[island.hvdc_data.F[k]] += at_.P_hvdc[k];
+    S[island.hvdc_data.T[k]] -= at_.P_hvdc[k];
+  }
+  for (const OpfConverter& c : model_.converters) {
+    S[c.F] += at_.Pdc[c.element];
+    S[c.T] += Complex(at_.Pac[c.element], at_.Qac[c.element]);
+  }
+  return S;
+}
+
+double NonlinearOpfProblem::converter_losses(std::size_t k) const {
+  const VscData& data = model_.island->vsc_data;
+  const double I = at_.I_vsc[k];
+  return data.alpha1[k] + (data.alpha2[k] + data.alpha3[k] * I) * I;
+}
+
+void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values) {
+  move_to(x);
+  values.f = model_.fixed_cost + arma::dot(model_.cost_1 + model_.cost_2 % x, x);
+
+  values.g.set_size(model_.n_balances + model_.converters.size());
+  const arma::cx_vec S = power_balance();
+  for (std::size_t bus = 0; bus < S.n_elem; ++bus) {
+    values.g[bus] = S[bus].real();
+    if (model_.Q_row[bus] >= 0) values.g[model_.Q_row[bus]] = S[bus].imag();
+  }
+
+  values.h.set_size(first_bound_ + model_.bounds.size());
+  const auto excess = [&](OpfIndex variable) { return variable < 0 ? 0.0 : x[variable]; };
+  for (std::size_t i = 0; i < powers_.size(); ++i) {
+    const OpfBranch& branch = model_.branches[i];
+    if (branch.limit < 0) continue;
+    values.h[2 * branch.limit] = std::norm(powers_[i].Sf()) - branch.rating2 - excess(branch.excess_f);
+    values.h[2 * branch.limit + 1] = std::norm(powers_[i].St()) - branch.rating2 - excess(branch.excess_t);
+  }
+  for (std::size_t i = 0; i < model_.capabilities.size(); ++i) {
+    const auto& [k, bus, rating] = model_.capabilities[i];
+    const double most = rating * at_.Vm[bus];
+    values.h[first_capability_ + i] = at_.Pg[k] * at_.Pg[k] + at_.Qg[k] * at_.Qg[k] - most * most;
+  }
+  for (std::size_t i = 0; i < model_.converters.size(); ++i) {
+    const OpfConverter& c = model_.converters[i];
+    const std::size_t k = c.element;
+    values.g[model_.n_balances + i] = converter_losses(k) - at_.Pac[k] - at_.Pdc[k];
+    if (c.current < 0) continue;
+    values.h[first_current_ + c.current] =
+        ConverterCurrent(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], c.rest).value - at_.I_vsc[k];
+  }
+  for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
+    const OpfBound& bound = model_.bounds[i];
+    values.h[first_bound_ + i] = bound.sign * (x[bound.variable] - bound.value) - excess(bound.excess);
+  }
+}
+
+// Derivatives
+
+void NonlinearOpfProblem::differentiate(const arma::vec& x, const arma::vec& lambda, const arma::vec& mu,
+                                        NlpDerivatives& derivatives) {
+  move_to(x);
+  Jg_.begin();
+  Jh_.begin();
+  H_.begin();
+
+  // Re(conj(price) S) is what the balance of a bus adds to the Lagrangian.
+  arma::cx_vec prices(V_.n_elem);
+  for (std::size_t bus = 0; bus < prices.n_elem; ++bus) {
+    const OpfIndex Q = model_.Q_row[bus];
+    prices[bus] = {lambda[bus], Q < 0 ? 0.0 : lambda[Q]};
+  }
+  differentiate_branches(prices, mu);
+  differentiate_given_devices(prices);
+  differentiate_injections();
+  differentiate_converters(lambda, mu);
+  differentiate_capabilities(mu);
+  differentiate_bounds();
+  for (std::size_t i = 0; i < x.n_elem; ++i) H_.add(i, i, 2.0 * model_.cost_2[i]);
+
+  derivatives.df = model_.cost_1 + 2.0 * model_.cost_2 % x;
+  derivatives.Jg = Jg_.end();
+  derivatives.Jh = Jh_.end();
+  derivatives.H = H_.end();
+}
+
+void NonlinearOpfProblem::add_curvature(OpfIndex u, OpfIndex v, double value) {
+  H_.add(u, v, value);
+  if (u != v) H_.add(v, u, value);
+}
+
+void NonlinearOpfProblem::add_to_balance(arma::uword bus, OpfIndex variable, Complex slope) {
+  Jg_.add(static_cast<OpfIndex>(bus), variable, slope.real());
+  Jg_.add(model_.Q_row[bus], variable, slope.imag());
+}
+
+// d|S|² = 2 Re(conj(S) dS) and d²|S|² = 2 Re(conj(S) d²S + conj(dS) dS), so that a flow limit adds 2 mu S to the price
+// of the power S.
+void NonlinearOpfProblem::differentiate_branches(const arma::cx_vec& prices, const arma::vec& mu) {
+  for (std::size_t i = 0; i < powers_.size(); ++i) {
+    const OpfBranch& branch = model_.branches[i];
+    const BranchPower& power = powers_[i];
+    const std::size_t n = branch.has_taps ? n_branch_variables : 4;
+    const OpfIndex row = 2 * branch.limit;
+    const bool is_limited = branch.limit >= 0;
+    const Complex by_Sf = 2.0 * power.Sf();
+    const Complex by_St = 2.0 * power.St();
+    const double mu_f = is_limited ? mu[row] : 0.0;
+    const double mu_t = is_limited ? mu[row + 1] : 0.0;
+    const BranchSlopes d = branch_slopes(power);
+    const auto curvature = branch_curvature(power, prices[branch.F] + mu_f * by_Sf, prices[branch.T] + mu_t * by_St);
+    for (std::size_t u = 0; u < n; ++u) {
+      const OpfIndex variable = branch.variables[u];
+      if (variable < 0) continue;
+      add_to_balance(branch.F, variable, d.Sf[u]);
+      add_to_balance(branch.T, variable, d.St[u]);
+      if (is_limited) {
+        Jh_.add(row, variable, inner_product(by_Sf, d.Sf[u]));
+        Jh_.add(row + 1, variable, inner_product(by_St, d.St[u]));
+      }
+      for (std::size_t v = u; v < n; ++v) {
+        const double by_limits =
+            2.0 * (mu_f * inner_product(d.Sf[u], d.Sf[v]) + mu_t * inner_product(d.St[u], d.St[v]));
+        add_curvature(variable, branch.variables[v], curvature[u][v] + by_limits);
+      }
+    }
+    if (is_limited) {
+      Jh_.add(row, branch.excess_f, -1.0);
+      Jh_.add(row + 1, branch.excess_t, -1.0);
+    }
+  }
+}
+
+void NonlinearOpfProblem::differentiate_given_devices(const arma::cx_vec& prices) {
+  for (std::size_t bus = 0; bus < prices.n_elem; ++bus) {
+    const Complex Y = std::conj(model_.Y[bus]);
+    const OpfIndex Vm = model_.variable.Vm[bus];
+    add_to_balance(bus, Vm, std::conj(model_.I[bus]) + 2.0 * Y * at_.Vm[bus]);
+    H_.add(Vm, Vm, 2.0 * inner_product(prices[bus], Y));
+  }
+  const ShuntData& shunts = model_.island->shunt_data;
+  for (std::size_t k = 0; k < shunts.nelm; ++k) {
+    const OpfIndex B = model_.variable.Bsh[k];
+    if (B < 0 && at_.Bsh[k] == 0.0) continue;
+    const auto bus = static_cast<arma::uword>(shunts.bus_idx[k]);
+    const double V = at_.Vm[bus];
+    const OpfIndex Vm = model_.variable.Vm[bus];
+    add_to_balance(bus, B, -j * V * V);
+    add_to_balance(bus, Vm, -2.0 * j * at_.Bsh[k] * V);
+    H_.add(Vm, Vm, -2.0 * at_.Bsh[k] * prices[bus].imag());
+    add_curvature(Vm, B, -2.0 * V * prices[bus].imag());
+  }
+}
+
+void NonlinearOpfProblem::differentiate_injections() {
+  const NumericalCircuit& island = *model_.island;
+  for (std::size_t k = 0; k < at_.Pg.n_elem; ++k) {
+    const auto bus = static_cast<arma::uword>(island.generator_data.bus_idx[k]);
+    if (const OpfIndex P = model_.variable.Pg[k]; P >= 0) add_to_balance(bus, P, -1.0);
+    if (const OpfIndex Q = model_.variable.Qg[k]; Q >= 0) add_to_balance(bus, Q, -j);
+  }
+  for (std::size_t k = 0; k < at_.P_hvdc.n_elem; ++k) {
+    const OpfIndex P = model_.variable.P_hvdc[k];
+    if (P < 0) continue;
+    Jg_.add(island.hvdc_data.F[k], P, 1.0);
+    Jg_.add(island.hvdc_data.T[k], P, -1.0);
+  }
+}
+
+void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, const arma::vec& mu) {
+  const VscData& data = model_.island->vsc_data;
+  for (std::size_t i = 0; i < model_.converters.size(); ++i) {
+    const OpfConverter& c = model_.converters[i];
+    const std::size_t k = c.element;
+    const OpfPlaces& places = model_.variable;
+    const std::array<OpfIndex, 3> variables{places.Pac[k], places.Qac[k], places.Vm[c.T]};
+    Jg_.add(static_cast<OpfIndex>(c.F), places.Pdc[k], 1.0);
+    add_to_balance(c.T, places.Pac[k], 1.0);
+    add_to_balance(c.T, places.Qac[k], j);
+
+    const auto losses = static_cast<OpfIndex>(model_.n_balances + i);
+    const OpfIndex I = places.I_vsc[k];
+    Jg_.add(losses, places.Pac[k], -1.0);
+    Jg_.add(losses, places.Pdc[k], -1.0);
+    Jg_.add(losses, I, data.alpha2[k] + 2.0 * data.alpha3[k] * at_.I_vsc[k]);
+    H_.add(I, I, 2.0 * data.alpha3[k] * lambda[losses]);
+
+    if (c.current < 0) continue;
+    const auto row = static_cast<OpfIndex>(first_current_) + c.current;
+    const ConverterCurrent current(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], c.rest);
+    Jh_.add(row, I, -1.0);
+    for (std::size_t u = 0; u < 3; ++u) {
+      Jh_.add(row, variables[u], current.slope[u]);
+      for (std::size_t v = 0; v < 3; ++v) H_.add(variables[u], variables[v], mu[row] * current.curvature(u, v));
+    }
+  }
+}
+
+void NonlinearOpfProblem::differentiate_capabilities(const arma::vec& mu) {
+  for (std::size_t i = 0; i < model_.capabilities.size(); ++i) {
+    const auto& [k, bus, rating] = model_.capabilities[i];
+    const auto row = static_cast<OpfIndex>(first_capability_ + i);
+    const auto add = [&](OpfIndex variable, double value, double factor) {
+      Jh_.add(row, variable, 2.0 * factor * value);
+      H_.add(variable, variable, 2.0 * factor * mu[row]);
+    };
+    add(model_.variable.Pg[k], at_.Pg[k], 1.0);
+    add(model_.variable.Qg[k], at_.Qg[k], 1.0);
+    add(model_.variable.Vm[bus], at_.Vm[bus], -rating * rating);
+  }
+}
+
+void NonlinearOpfProblem::differentiate_bounds() {
+  for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
+    const OpfBound& bound = model_.bounds[i];
+    const auto row = static_cast<OpfIndex>(first_bound_ + i);
+    Jh_.add(row, bound.variable, bound.sign);
+    Jh_.add(row, bound.excess, -1.0);
+  }
+}
+
+// Groups and names
+
+std::vector<std::size_t> NonlinearOpfProblem::variable_groups() const {
+  std::vector<std::size_t> groups;
+  for (const OpfSubject& subject : model_.variables) groups.push_back(subject.bus);
+  return groups;
+}
+
+std::vector<std::size_t> NonlinearOpfProblem::equality_groups() const {
+  std::vector<std::size_t> groups(model_.n_balances + model_.converters.size());
+  for (std::size_t bus = 0; bus < model_.Q_row.size(); ++bus) {
+    groups[bus] = bus;
+    if (model_.Q_row[bus] >= 0) groups[model_.Q_row[bus]] = bus;
+  }
+  for (std::size_t i = 0; i < model_.converters.size(); ++i) groups[model_.n_balances + i] = model_.converters[i].T;
+  return groups;
+}
+
+std::string NonlinearOpfProblem::equality_name(std::size_t k) const {
+  const TextColumn& buses = model_.island->bus_data.names;
+  if (k < buses.size()) return "the active power of bus " + buses[k];
+  if (k >= model_.n_balances) {
+    return "the losses of converter " + model_.island->vsc_data.names[model_.converters[k - model_.n_balances].element];
+  }
+  const auto bus = std::ranges::find(model_.Q_row, static_cast<OpfIndex>(k));
+  return "the reactive power of bus " + buses[bus - model_.Q_row.begin()];
+}
+
+std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
+  const NumericalCircuit& island = *model_.island;
+  if (k < first_capability_) {
+    const auto branch = std::ranges::find(model_.branches, static_cast<OpfIndex>(k / 2), &OpfBranch::limit);
+    return "the rating of branch " + island.passive_branch_data.names[branch->element];
+  }
+  if (k < first_current_) {
+    return "the rating of generator " +
+           island.generator_data.names[model_.capabilities[k - first_capability_].generator];
+  }
+  if (k < first_bound_) {
+    const auto converter =
+        std::ranges::find(model_.converters, static_cast<OpfIndex>(k - first_current_), &OpfConverter::current);
+    return "the current of converter " + island.vsc_data.names[converter->element];
+  }
+  const OpfBound& bound = model_.bounds[k - first_bound_];
+  return (bound.sign > 0.0 ? "the upper limit of the " : "the lower limit of the ") +
+         model_.variables[bound.variable].text();
+}
+
+}  // namespace zelk

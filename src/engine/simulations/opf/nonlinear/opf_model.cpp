@@ -1,0 +1,334 @@
+#include "engine/simulations/opf/nonlinear/opf_model.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "engine/compiler/two_ports.hpp"
+#include "engine/devices/branch.hpp"
+#include "engine/simulations/power_flow/no_load_voltages.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr double infinity = std::numeric_limits<double>::infinity();
+
+struct Limits {
+  double lower = -infinity;
+  double upper = infinity;
+  double excess_cost = 0.0;  // 0: they hold
+};
+
+class ModelBuilder {
+ public:
+  ModelBuilder(const NumericalCircuit& island, const OpfModelOptions& options)
+      : island_(island),
+        Sbase_(island.Sbase),
+        may_exceed_(options.acopf_mode == AcOpfMode::ACOPFslacks),
+        limits_apparent_power_(options.ips_control_q_limits) {
+    model_.island = &island;
+    const std::size_t n_buses = island.bus_data.nbus;
+    const std::size_t n_generators = island.generator_data.nelm;
+    const std::size_t n_branches = island.passive_branch_data.nelm;
+    const std::size_t n_converters = island.vsc_data.nelm;
+    const std::array sizes{n_buses,      n_buses,     n_generators,          n_generators, island.shunt_data.nelm,
+                           n_branches,   n_branches,  island.hvdc_data.nelm, n_converters, n_converters,
+                           n_converters, n_converters};
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+      (model_.start.*OpfPoint::columns()[i]).zeros(sizes[i]);
+      (model_.variable.*OpfPlaces::columns()[i]).assign(sizes[i], -1);
+    }
+  }
+
+  OpfModel build() && {
+    add_branches();
+    add_buses();
+    add_given_devices();
+    add_generators();
+    add_shunts();
+    add_taps();
+    add_flow_limits();
+    add_hvdc_lines();
+    add_converters();
+    model_.cost_1 = arma::vec(cost_1_);
+    model_.cost_2 = arma::vec(cost_2_);
+    return std::move(model_);
+  }
+
+ private:
+  // Variables
+
+  OpfIndex add_variable(const OpfSubject& subject, double cost_1 = 0.0) {
+    model_.variables.push_back(subject);
+    cost_1_.push_back(cost_1);
+    cost_2_.push_back(0.0);
+    return static_cast<OpfIndex>(model_.variables.size() - 1);
+  }
+
+  /// What goes beyond a limit, at a price; -1 where nothing may.
+  OpfIndex add_excess(const OpfSubject& subject, double cost) {
+    if (!(cost > 0.0)) return -1;
+    const OpfIndex excess = add_variable(subject, cost);
+    model_.bounds.push_back({.variable = excess, .sign = -1.0, .value = 0.0});
+    return excess;
+  }
+
+  void add_bound(const OpfSubject& subject, OpfIndex variable, double sign, double value, double excess_cost) {
+    if (!std::isfinite(value)) return;
+    model_.bounds.push_back({variable, sign, value, add_excess(subject, excess_cost)});
+  }
+
+  /// Leaves the quantity to the solver, unless its limits leave no choice.
+  void choose(double& start, OpfIndex& variable, const Limits& limits, const OpfSubject& subject) {
+    constexpr double no_choice = 1e-9;
+    if (std::abs(limits.upper - limits.lower) < no_choice) {
+      start = limits.upper;
+      return;
+    }
+    start = std::max(std::min(start, limits.upper), limits.lower);
+    variable = add_variable(subject);
+    add_bound(subject, variable, 1.0, limits.upper, limits.excess_cost);
+    add_bound(subject, variable, -1.0, limits.lower, limits.excess_cost);
+  }
+
+  // Branches and buses
+
+  void add_branches() {
+    const PassiveBranchData& data = island_.passive_branch_data;
+    const Flags conducting = island_.get_conducting_branches();
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!conducting[k]) continue;
+      model_.branches.push_back({.element = k,
+                                 .F = static_cast<arma::uword>(data.F[k]),
+                                 .T = static_cast<arma::uword>(data.T[k]),
+                                 .ys = branch_series_admittance(data.R[k], data.X[k]),
+                                 .ysh2 = std::complex(data.G[k], data.B[k]) / 2.0,
+                                 .y = {}});
+    }
+  }
+
+  /// The sets of AC and DC buses that branches join.
+  std::vector<arma::uvec> find_areas() const {
+    BranchEnds ends{arma::uvec(model_.branches.size()), arma::uvec(model_.branches.size())};
+    for (std::size_t i = 0; i < model_.branches.size(); ++i) {
+      ends.F[i] = model_.branches[i].F;
+      ends.T[i] = model_.branches[i].T;
+    }
+    const Flags one(model_.branches.size(), arma::fill::ones);
+    const BusData& buses = island_.bus_data;
+    return find_islands(build_bus_matrix<std::int32_t>(buses.nbus, ends, one, one, one, one), buses.active);
+  }
+
+  /// Each AC area has its angles from its slack buses, else from its first bus.
+  void refer_angles() {
+    const BusData& buses = island_.bus_data;
+    const SimulationIndices types = island_.get_simulation_indices();
+    Bits is_slack(buses.nbus);
+    for (const auto bus : types.vd) is_slack[bus] = true;
+    model_.reference.set_size(buses.nbus);
+    for (const arma::uvec& area : find_areas()) {
+      const auto slack = std::ranges::find_if(area, [&](arma::uword bus) { return is_slack[bus]; });
+      const arma::uword reference = slack == area.end() ? area[0] : *slack;
+      for (const auto bus : area) {
+        model_.reference[bus] = reference;
+        const bool floats = !buses.is_dc[bus] && bus != reference && !is_slack[bus];
+        if (floats) model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus, bus});
+      }
+    }
+  }
+
+  void add_buses() {
+    const BusData& buses = island_.bus_data;
+    refer_angles();
+    auto next_row = static_cast<OpfIndex>(buses.nbus);
+    for (std::size_t i = 0; i < buses.nbus; ++i) {
+      model_.Q_row.push_back(buses.is_dc[i] ? -1 : next_row++);
+      // A bus without a sensible limit has none.
+      Limits limits{.excess_cost = may_exceed_ ? buses.cost_v[i] + 0.1 : 0.0};
+      if (buses.Vmin[i] > 0.0) limits.lower = buses.Vmin[i];
+      if (buses.Vmax[i] > 0.0) limits.upper = buses.Vmax[i];
+      double& Vm = model_.start.Vm[i];
+      Vm = std::isfinite(limits.lower + limits.upper) ? (limits.lower + limits.upper) / 2.0 : 1.0;
+      choose(Vm, model_.variable.Vm[i], limits, {"voltage of bus", &buses.names, i, i});
+    }
+    model_.n_balances = next_row;
+    find_start_angles();
+  }
+
+  /// Those that the buses would have without load: a transformer may turn them by any angle.
+  void find_start_angles() {
+    AdmittanceMatrices admittances = island_.get_admittance_matrices();
+    const IslandProblem problem{island_, admittances, {}, {}, {}, {}};
+    const arma::cx_vec V(island_.bus_data.nbus, arma::fill::ones);
+    model_.start.Va = arma::arg(no_load_voltages(problem, V));
+  }
+
+  void add_taps() {
+    const ActiveBranchData& taps = island_.active_branch_data;
+    const PassiveBranchData& data = island_.passive_branch_data;
+    const TextColumn& names = data.names;
+    OpfPoint& start = model_.start;
+    start.tap_module = taps.tap_module;
+    start.tap_angle = taps.tap_angle;
+    for (OpfBranch& branch : model_.branches) {
+      const std::size_t k = branch.element;
+      OpfIndex& module = model_.variable.tap_module[k];
+      OpfIndex& angle = model_.variable.tap_angle[k];
+      if (taps.tap_module_control_mode[k] != TapModuleControl::fixed) {
+        choose(start.tap_module[k], module, {taps.tap_module_min[k], taps.tap_module_max[k]},
+               {"tap module of branch", &names, k, branch.F});
+      }
+      if (taps.tap_phase_control_mode[k] != TapPhaseControl::fixed) {
+        choose(start.tap_angle[k], angle, {taps.tap_angle_min[k], taps.tap_angle_max[k]},
+               {"tap angle of branch", &names, k, branch.F});
+      }
+      const auto& [Va, Vm] = std::tie(model_.variable.Va, model_.variable.Vm);
+      branch.variables = {Va[branch.F], Va[branch.T], Vm[branch.F], Vm[branch.T], module, angle};
+      branch.has_taps = module >= 0 || angle >= 0;
+      branch.y = branch_two_port(branch.ys, branch.ysh2, start.tap_module[k], start.tap_angle[k], data.virtual_tap_f[k],
+                                 data.virtual_tap_t[k]);
+    }
+  }
+
+  void add_flow_limits() {
+    const PassiveBranchData& data = island_.passive_branch_data;
+    for (OpfBranch& branch : model_.branches) {
+      const std::size_t k = branch.element;
+      if (!data.monitor_loading[k] || !(data.rates[k] < unlimited_rate)) continue;
+      const double cost = may_exceed_ ? data.overload_cost[k] + 0.1 : 0.0;
+      branch.limit = static_cast<OpfIndex>(model_.n_flow_limits++);
+      branch.rating2 = std::pow(data.rates[k] / Sbase_, 2);
+      branch.excess_f = add_excess({"overload of branch", &data.names, k, branch.F}, cost);
+      branch.excess_t = add_excess({"overload of branch", &data.names, k, branch.T}, cost);
+    }
+  }
+
+  // Units
+
+  void add_given_devices() {
+    const LoadData& loads = island_.load_data;
+    model_.S = (loads.get_injections_per_bus() - island_.battery_data.get_injections_per_bus()) / Sbase_;
+    model_.I = loads.get_current_injections_per_bus() / Sbase_;
+    model_.Y = loads.get_admittance_injections_per_bus() / Sbase_ + island_.get_yshunt_bus_pu();
+  }
+
+  bool has_reactive_power(std::size_t bus) const { return model_.Q_row[bus] >= 0; }
+
+  void add_generators() {
+    const GeneratorData& data = island_.generator_data;
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!data.active[k] || data.bus_idx[k] < 0) continue;
+      const auto bus = static_cast<std::size_t>(data.bus_idx[k]);
+      double& P = model_.start.Pg[k];
+      double& Q = model_.start.Qg[k];
+      P = data.p[k] / Sbase_;
+      Q = data.q[k] / Sbase_;
+      if (!data.dispatchable[k]) continue;
+      choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
+             {"active power of generator", &data.names, k, bus});
+      if (has_reactive_power(bus)) {
+        choose(Q, model_.variable.Qg[k], {data.qmin[k] / Sbase_, data.qmax[k] / Sbase_},
+               {"reactive power of generator", &data.names, k, bus});
+      }
+      add_generator_cost(k);
+      const bool can_choose = model_.variable.Pg[k] >= 0 || model_.variable.Qg[k] >= 0;
+      const bool is_rated = data.snom[k] > 0.0 && data.snom[k] < unlimited_rate;
+      if (limits_apparent_power_ && is_rated && can_choose)
+        model_.capabilities.push_back({k, bus, data.snom[k] / Sbase_});
+    }
+  }
+
+  void add_generator_cost(std::size_t k) {
+    const GeneratorData& data = island_.generator_data;
+    const double by_P = opf_cost_scale * Sbase_ * data.cost_1[k];
+    const double by_P2 = opf_cost_scale * Sbase_ * Sbase_ * data.cost_2[k];
+    model_.fixed_cost += opf_cost_scale * data.cost_0[k];
+    if (const OpfIndex variable = model_.variable.Pg[k]; variable >= 0) {
+      cost_1_[variable] = by_P;
+      cost_2_[variable] = by_P2;
+    } else {
+      const double P = model_.start.Pg[k];
+      model_.fixed_cost += (by_P + by_P2 * P) * P;
+    }
+  }
+
+  void add_shunts() {
+    const ShuntData& data = island_.shunt_data;
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!data.active[k] || !data.controllable[k] || data.bus_idx[k] < 0) continue;
+      const auto bus = static_cast<std::size_t>(data.bus_idx[k]);
+      if (!has_reactive_power(bus)) continue;
+      double& B = model_.start.Bsh[k];
+      B = data.Y[k].imag() / Sbase_;
+      model_.Y[bus] -= std::complex(0.0, B);
+      choose(B, model_.variable.Bsh[k], {data.qmin[k] / Sbase_, data.qmax[k] / Sbase_},
+             {"susceptance of shunt", &data.names, k, bus});
+    }
+  }
+
+  // Links
+
+  void add_hvdc_lines() {
+    const HvdcData& data = island_.hvdc_data;
+    const Flags joining = island_.get_joining_elements(data);
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!joining[k]) continue;
+      if (!data.dispatchable[k]) {
+        model_.start.P_hvdc[k] = data.Pset[k] / Sbase_;
+        continue;
+      }
+      const double rating = data.rates[k] / Sbase_;
+      choose(model_.start.P_hvdc[k], model_.variable.P_hvdc[k], {-rating, rating},
+             {"power of HVDC line", &data.names, k, static_cast<std::size_t>(data.F[k])});
+    }
+  }
+
+  void add_converters() {
+    constexpr double excess_cost = 100.0;
+    const VscData& data = island_.vsc_data;
+    const Flags joining = island_.get_joining_elements(data);
+    OpfPlaces& variable = model_.variable;
+    OpfPoint& start = model_.start;
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!joining[k]) continue;
+      const auto F = static_cast<arma::uword>(data.F[k]);
+      const auto T = static_cast<arma::uword>(data.T[k]);
+      const double rating = data.rates[k] / Sbase_;
+      const bool is_rated = data.rates[k] > 0.0 && data.rates[k] < unlimited_rate;
+      choose(start.Pac[k], variable.Pac[k], {}, {"AC power of converter", &data.names, k, T});
+      choose(start.Qac[k], variable.Qac[k], {}, {"reactive power of converter", &data.names, k, T});
+      choose(start.Pdc[k], variable.Pdc[k], {}, {"DC power of converter", &data.names, k, F});
+      OpfConverter converter{.element = k, .F = F, .T = T, .rest = 0.01, .current = -1};
+      if (is_rated || data.alpha2[k] != 0.0 || data.alpha3[k] != 0.0) {
+        converter.current = static_cast<OpfIndex>(model_.n_currents++);
+        start.I_vsc[k] = 0.1;
+        Limits limits;
+        if (is_rated) {
+          converter.rest = std::min(converter.rest, rating / 100.0);
+          limits = {.upper = rating, .excess_cost = may_exceed_ ? opf_cost_scale * excess_cost : 0.0};
+        }
+        choose(start.I_vsc[k], variable.I_vsc[k], limits, {"current of converter", &data.names, k, T});
+      }
+      const double I = start.I_vsc[k];
+      start.Pdc[k] = data.alpha1[k] + (data.alpha2[k] + data.alpha3[k] * I) * I;
+      model_.converters.push_back(converter);
+    }
+  }
+
+  const NumericalCircuit& island_;
+  const double Sbase_;
+  const bool may_exceed_;
+  const bool limits_apparent_power_;
+  OpfModel model_;
+  std::vector<double> cost_1_;
+  std::vector<double> cost_2_;
+};
+
+}  // namespace
+
+OpfModel make_opf_model(const NumericalCircuit& island, const OpfModelOptions& options) {
+  return ModelBuilder(island, options).build();
+}
+
+}  // namespace zelk

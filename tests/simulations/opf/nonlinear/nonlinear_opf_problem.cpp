@@ -1,0 +1,109 @@
+#include "engine/simulations/opf/nonlinear/nonlinear_opf_problem.hpp"
+
+#include <doctest/doctest.h>
+
+#include "engine/compiler/compile.hpp"
+#include "engine/devices/dc_line.hpp"
+#include "engine/devices/vsc.hpp"
+#include "tests/grids.hpp"
+#include "tests/simulations/opf/nonlinear/check_derivatives.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+/// Two AC areas that an HVDC line, and converters around a DC line, join. Every kind of device is there, with taps and
+/// nominal voltages that are not those of the buses.
+MultiCircuit grid_with_everything() {
+  MultiCircuit grid = empty_grid();
+  const auto bus = [&](const char* name, BusArgs args = {}) {
+    args.name = name;
+    return add_bus(grid, std::move(args));
+  };
+  const auto b1 = bus("1", {.is_slack = true});
+  const auto b2 = bus("2");
+  const auto b3 = bus("3", {.vmin = 1.02, .vmax = 1.02});
+  const auto b4 = bus("4");
+  const auto b5 = bus("5");
+  const auto dc1 = bus("DC 1", {.is_dc = true});
+  const auto dc2 = bus("DC 2", {.is_dc = true});
+
+  add_line(grid, {.name = "12", .bus_from = b1, .bus_to = b2, .r = 0.01, .x = 0.1, .b = 0.02, .rate = 60.0});
+  add_line(grid, {.name = "45", .bus_from = b4, .bus_to = b5, .r = 0.01, .x = 0.1, .b = 0.02, .rate = 60.0});
+  add_transformer(grid, {.name = "both taps",
+                         .bus_from = b2,
+                         .bus_to = b3,
+                         .HV = 10.5,
+                         .LV = 9.8,
+                         .rate = 80.0,
+                         .r = 0.01,
+                         .x = 0.08,
+                         .g = 0.003,
+                         .b = 0.02,
+                         .tap_module = 1.03,
+                         .tap_phase = 0.05,
+                         .tap_module_control_mode = TapModuleControl::Vm,
+                         .tap_phase_control_mode = TapPhaseControl::Pf});
+  add_transformer(grid, {.name = "module",
+                         .bus_from = b1,
+                         .bus_to = b3,
+                         .r = 0.01,
+                         .x = 0.07,
+                         .g = 0.003,
+                         .tap_module_control_mode = TapModuleControl::Qt});
+  add_transformer(grid, {.name = "angle",
+                         .bus_from = b3,
+                         .bus_to = b1,
+                         .HV = 10.2,
+                         .LV = 10.0,
+                         .rate = 50.0,
+                         .x = 0.09,
+                         .tap_module = 0.97,
+                         .tap_phase_control_mode = TapPhaseControl::Pt});
+
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = b2, .bus_to = b4, .rate = 30.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = b1, .bus_to = b5, .pset = 5.0, .dispatchable = false});
+  add(grid, grid.dc_lines, DcLineArgs{.bus_from = dc1, .bus_to = dc2, .r = 0.02, .rate = 40.0});
+  add(grid, grid.vscs, VscArgs{.bus_from = dc1, .bus_to = b2, .rate = 50.0});
+  add(grid, grid.vscs, VscArgs{.bus_from = dc2, .bus_to = b4});
+
+  add_generator(grid, {.bus = b1, .P = 30.0, .Qmin = -50.0, .Qmax = 50.0, .Snom = 120.0, .Pmax = 100.0, .Cost2 = 0.1});
+  add_generator(grid, {.bus = b4, .Qmin = -50.0, .Qmax = 50.0, .Snom = 90.0, .Pmin = 20.0, .Pmax = 20.0, .Cost = 30.0});
+  add_generator(grid, {.bus = b5, .P = 10.0, .Q = 3.0, .enabled_dispatch = false});
+  add_generator(grid, {.bus = dc1, .Pmax = 10.0, .Cost = 5.0});
+  add(grid, grid.batteries, BatteryArgs{.bus = b5, .P = 4.0, .Q = 1.0});
+  add_load(grid, {.bus = b2, .G = 5.0, .B = 2.0, .Ir = 6.0, .Ii = 3.0, .P = 30.0, .Q = 10.0});
+  add_load(grid, {.bus = b5, .P = 40.0, .Q = 10.0});
+  add_shunt(grid, {.bus = b3, .G = 1.0, .B = 7.0});
+  add(grid, grid.controllable_shunts, ControllableShuntArgs{.bus = b5, .number_of_steps = 4, .b_per_step = 10.0});
+  return grid;
+}
+
+arma::vec scattered(std::size_t n, double middle, double distance) {
+  arma::vec values(n);
+  for (std::size_t i = 0; i < n; ++i) values[i] = middle + distance * std::sin(static_cast<double>(7 * i + 1));
+  return values;
+}
+
+}  // namespace
+
+TEST_CASE("The derivatives of a grid with everything are those of its functions") {
+  const MultiCircuit grid = grid_with_everything();
+  Logger logger;
+  const NumericalCircuit circuit = compile(grid, logger);
+  const auto islands = circuit.split_into_islands(logger, true, true);
+  REQUIRE(islands.size() == 1);
+  for (const AcOpfMode mode : {AcOpfMode::ACOPFstd, AcOpfMode::ACOPFslacks}) {
+    CAPTURE(mode);
+    NonlinearOpfProblem problem(make_opf_model(islands[0], {.acopf_mode = mode, .ips_control_q_limits = true}));
+    for (const auto places : OpfPlaces::columns()) {
+      CHECK(std::ranges::any_of(problem.model().variable.*places, [](OpfIndex place) { return place >= 0; }));
+    }
+    const arma::vec start = problem.start();
+    NlpFunctionValues values;
+    problem.evaluate(start, values);
+    check_derivatives(problem, start + scattered(start.n_elem, 0.0, 0.1), scattered(values.g.n_elem, 0.5, 2.0),
+                      scattered(values.h.n_elem, 1.5, 1.0));
+  }
+}
