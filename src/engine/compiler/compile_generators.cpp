@@ -47,6 +47,7 @@ void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& gene
   data.mttf[i] = generator.mttf;
   data.mttr[i] = generator.mttr;
   data.capex[i] = generator.capex;
+  data.investment_candidate[i] = generator.build_status == BuildStatus::Candidate;
 }
 
 void compile_generator(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {

@@ -13,6 +13,10 @@ CircuitSizes sizes_of(const MultiCircuit& grid) {
   if (grid.fluid_nodes.empty()) {
     sizes.n_fluid_path = sizes.n_fluid_turbine = sizes.n_fluid_pump = sizes.n_fluid_p2x = 0;
   }
+  sizes.n_fluid_injection = sizes.n_fluid_turbine + sizes.n_fluid_pump + sizes.n_fluid_p2x;
+  sizes.nfuels = grid.fuels.size();
+  sizes.nemissions = grid.emission_gases.size();
+  sizes.ntech = grid.technologies.size();
   return sizes;
 }
 

@@ -14,7 +14,7 @@ struct DeviceFamily {
   std::size_t CircuitSizes::* size;
   const char* name;
   std::vector<std::string> idtags;
-  std::function<std::string()> make_table;  // a CSV file that describes them
+  std::function<std::string()> make_table;  // a CSV file that describes them; some need none
 };
 
 /// All families of a grid, which has to last as long as they do.

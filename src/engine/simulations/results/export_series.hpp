@@ -20,6 +20,7 @@ void add_series(std::vector<ZipEntry>& entries, const Results& results, const st
 template <typename Results>
 void add_device_tables(std::vector<ZipEntry>& entries, const std::vector<DeviceFamily>& families) {
   for (const DeviceFamily& family : families) {
+    if (!family.make_table) continue;
     bool is_used = false;
     for_each_series<Results>([&](const auto& series) { is_used = is_used || series.family == family.size; });
     if (is_used) entries.push_back({std::string("metadata/") + family.name + ".csv", family.make_table});

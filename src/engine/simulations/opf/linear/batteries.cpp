@@ -1,0 +1,130 @@
+// Batteries in a linear optimal power flow. Each discharges ppos and charges pneg; its store has an energy e at the end
+// of every step:
+//
+//     p = ppos - pneg
+//     e(t) = e(t-1) + hours (charge_efficiency pneg - ppos / discharge_efficiency)
+//
+// One with a given power has no store in the model; like one that is off it hands on what it holds.
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/simulations/opf/linear/opf_step.hpp"
+
+namespace zelk {
+
+namespace {
+
+struct BatteryPower {
+  LpVarPtr ppos;
+  LpVarPtr pneg;
+};
+
+void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
+  const BatteryData& batteries = step.nc.battery_data;
+  BatteryVars& vars = step.vars.battery_vars;
+  const std::size_t t = step.t;
+  const LpVarPtr starting_up = step.add_bin("bat_starting_up_", i);
+  const LpVarPtr producing = step.add_bin("bat_producing_", i);
+  const LpVarPtr shutting_down = step.add_bin("bat_shutting_down_", i);
+  vars.starting_up.at(t, i) = starting_up;
+  vars.producing.at(t, i) = producing;
+  vars.shutting_down.at(t, i) = shutting_down;
+  step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]) * producing +
+                    step.per_unit(batteries.startup_cost[i]) * starting_up;
+  if (!step.options.skip_generation_limits) {
+    const LpExp p = vars.p.at(t, i);
+    step.add_cst("batt_geq_Pmin_", i, p - step.per_unit(batteries.pmin[i]) * producing >= 0.0);
+    step.add_cst("batt_leq_Pmax_", i, p - step.per_unit(batteries.pmax[i]) * producing <= 0.0);
+  }
+  const LpExp before = t == 0 ? LpExp(1.0) : vars.producing.at(t - 1, i).toExp();
+  step.add_cst(t == 0 ? "binary_bat_alg1_" : "binary_bat_alg3_", i, starting_up - shutting_down == producing - before);
+  step.add_cst(t == 0 ? "binary_bat_alg2_" : "binary_bat_alg4_", i, starting_up + shutting_down <= 1.0);
+}
+
+void add_ramps(OpfStep& step, std::size_t i) {
+  const BatteryData& batteries = step.nc.battery_data;
+  const double up = step.hours * batteries.ramp_up[i];
+  const double down = step.hours * batteries.ramp_down[i];
+  if (step.t == 0 || !step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
+  const LpExp rise = step.vars.battery_vars.p.at(step.t, i) - step.vars.battery_vars.p.at(step.t - 1, i).toExp();
+  step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(down));
+  step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(up));
+}
+
+/// The energy before the step, MWh / Sbase.
+LpAtom energy_before(const OpfStep& step, std::size_t i) {
+  if (step.t > 0) return step.vars.battery_vars.e.at(step.t - 1, i);
+  return step.per_unit(step.stored_before.batteries[i]);
+}
+
+void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
+  const BatteryData& batteries = step.nc.battery_data;
+  const double e_min = step.per_unit(batteries.e_min[i]);
+  const double e_max = step.per_unit(batteries.e_max[i]);
+  LpAtom before = energy_before(step, i);
+  if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
+  const LpVarPtr e = step.add_var("batt_e_", i, e_min, e_max);
+  step.vars.battery_vars.e.at(step.t, i) = e;
+  step.add_cst("batt_energy_", i,
+               e == before + step.hours * (batteries.charge_efficiency[i] * power.pneg -
+                                           power.ppos / batteries.discharge_efficiency[i]));
+}
+
+void add_dispatched(OpfStep& step, std::size_t i, const BatteryPower& power) {
+  const BatteryData& batteries = step.nc.battery_data;
+  if (step.options.dispatch_mode == OpfDispatchMode::UnitCommitment) {
+    add_commitment(step, i, power);
+  } else {
+    step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
+    if (!step.options.skip_generation_limits) {
+      step.model.set_var_bounds(*power.ppos, 0.0, step.per_unit(std::max(batteries.pmax[i], 0.0)));
+      step.model.set_var_bounds(*power.pneg, 0.0, step.per_unit(std::max(-batteries.pmin[i], 0.0)));
+    }
+  }
+  add_ramps(step, i);
+  add_store(step, i, power);
+}
+
+void add_given_power(OpfStep& step, std::size_t i, const BatteryPower& power) {
+  const BatteryData& batteries = step.nc.battery_data;
+  BatteryVars& vars = step.vars.battery_vars;
+  step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
+  const double P = step.per_unit(batteries.p[i]);
+  if (P == 0.0) {
+    step.model.set_var_bounds(*power.ppos, 0.0, 0.0);
+    step.model.set_var_bounds(*power.pneg, 0.0, 0.0);
+  } else {
+    const LpVarPtr shedding = step.add_var("bat_shedding_", i, 0.0, std::abs(P));
+    vars.shedding.at(step.t, i) = shedding;
+    step.add_cst(P > 0.0 ? "batt_eq_PB_minus_slack_" : "batt_eq_PB_plus_slack_", i,
+                 vars.p.at(step.t, i) + (P > 0.0 ? 1.0 : -1.0) * LpExp(shedding) == P);
+    step.objective.addTerm(*shedding, batteries.cost_1[i]);
+  }
+  vars.producing.at(step.t, i) = 1.0;
+  vars.e.at(step.t, i) = energy_before(step, i);
+}
+
+}  // namespace
+
+void add_batteries(OpfStep& step) {
+  const BatteryData& batteries = step.nc.battery_data;
+  BatteryVars& vars = step.vars.battery_vars;
+  for (std::size_t i = 0; i < batteries.nelm; ++i) {
+    if (!batteries.active[i]) {
+      vars.e.at(step.t, i) = energy_before(step, i);
+      continue;
+    }
+    const BatteryPower power{.ppos = step.add_var("batt_ppos_", i, 0.0, lp_infinity),
+                             .pneg = step.add_var("batt_pneg_", i, 0.0, lp_infinity)};
+    vars.p.at(step.t, i) = power.ppos - power.pneg;
+    if (batteries.dispatchable[i]) {
+      add_dispatched(step, i, power);
+    } else {
+      add_given_power(step, i, power);
+    }
+    step.add_generation(batteries.bus_idx[i], vars.p.at(step.t, i));
+  }
+}
+
+}  // namespace zelk

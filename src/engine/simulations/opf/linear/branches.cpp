@@ -1,0 +1,106 @@
+// The network. A branch carries what the angles at its ends ask for, as in the DC power flow:
+//
+//     flow = b (va_f - va_t - tau),   of direct current: b (vm_f - vm_t)
+//     flow + flow_slack_pos - flow_slack_neg within ± rate      where its loading is monitored
+//     sum of all that enters a bus = 0                          whose dual is the price of the bus
+//
+// With losses, z_flow >= |flow| and losses = k z_flow, half of it drawn at each end. At its rating, a branch loses by
+// that what it should: k = R rate.
+
+#include <complex>
+#include <format>
+
+#include "engine/compiler/reduced_matrices.hpp"
+#include "engine/devices/branch.hpp"
+#include "engine/simulations/opf/linear/opf_step.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// The phase shift of a branch: fixed, or a variable where it controls the flow.
+LpAtom phase_shift(OpfStep& step, std::size_t i) {
+  const ActiveBranchData& controls = step.nc.active_branch_data;
+  LpAtom tau = controls.tap_angle[i];
+  if (controls.tap_phase_control_mode[i] == TapPhaseControl::Pf) {
+    tau = step.add_var("tap_ang_", i, controls.tap_angle_min[i], controls.tap_angle_max[i]);
+  }
+  return step.vars.branch_vars.tap_angles.at(step.t, i) = tau;
+}
+
+void add_losses(OpfStep& step, std::size_t i) {
+  const PassiveBranchData& branches = step.nc.passive_branch_data;
+  BranchVars& vars = step.vars.branch_vars;
+  const LpExp flow = vars.flows.at(step.t, i);
+  const LpVarPtr z = step.add_var("z_flow_", i, 0.0, lp_infinity);
+  vars.z_flow.at(step.t, i) = z;
+  step.add_cst("z_flow_pos_", i, flow - z <= 0.0);
+  step.add_cst("z_flow_neg_", i, -flow - z <= 0.0);
+  const double rate = branches.rates[i];
+  const LpExp losses = branches.R[i] * (rate < unlimited_rate ? step.per_unit(rate) : 1.0) * LpExp(z);
+  vars.losses.at(step.t, i) = losses;
+  step.objective += losses;
+  for (const arma::sword bus : {branches.F[i], branches.T[i]}) {
+    step.vars.bus_vars.bus_balance.at(step.t, bus).ensureMutableExp().addExp(losses, -0.5);
+  }
+}
+
+void add_overload(OpfStep& step, std::size_t i) {
+  const PassiveBranchData& branches = step.nc.passive_branch_data;
+  BranchVars& vars = step.vars.branch_vars;
+  const double rate = step.per_unit(branches.rates[i]);
+  const LpVarPtr within = step.add_var("flow_", i, -rate, rate);
+  const LpVarPtr pos = step.add_var("flow_slack_pos_", i, 0.0, lp_infinity);
+  const LpVarPtr neg = step.add_var("flow_slack_neg_", i, 0.0, lp_infinity);
+  vars.flow_slack_pos.at(step.t, i) = pos;
+  vars.flow_slack_neg.at(step.t, i) = neg;
+  step.add_cst("flow_limit_", i, vars.flows.at(step.t, i) + pos - neg - within == 0.0);
+  const LpExp cost = branches.overload_cost[i] * (pos + neg);
+  vars.overload_cost.at(step.t, i) = cost;
+  step.objective += cost;
+}
+
+}  // namespace
+
+void add_branches(OpfStep& step) {
+  const PassiveBranchData& branches = step.nc.passive_branch_data;
+  BranchVars& vars = step.vars.branch_vars;
+  const arma::vec b = compute_linear_susceptances(branches, step.nc.active_branch_data.tap_module);
+  for (std::size_t i = 0; i < branches.nelm; ++i) {
+    vars.rates(step.t, i) = branches.rates[i];
+    if (!branches.active[i]) continue;
+    const auto difference = [&](const LpMat& of) {
+      return of.at(step.t, branches.F[i]) - of.at(step.t, branches.T[i]).toExp();
+    };
+    const BusVars& buses = step.vars.bus_vars;
+    vars.flows.at(step.t, i) =
+        b[i] * (branches.dc[i] ? difference(buses.vm) : difference(buses.va) - phase_shift(step, i));
+    step.add_transfer(branches.F[i], branches.T[i], vars.flows.at(step.t, i));
+    if (step.options.add_losses_approximation) add_losses(step, i);
+    if (branches.monitor_loading[i] && branches.rates[i] < unlimited_rate) add_overload(step, i);
+  }
+}
+
+void add_nodal_balance(OpfStep& step) {
+  const BusData& buses = step.nc.bus_data;
+  BusVars& vars = step.vars.bus_vars;
+  for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
+    if (!buses.active[bus]) continue;
+    const LpExp balance = vars.bus_balance.at(step.t, bus);
+    if (!balance.coefficients.empty()) {
+      vars.kirchhoff.at(step.t, bus) = step.add_cst("kirchhoff_", bus, balance == 0.0);
+      continue;
+    }
+    const LpAtom& va = vars.va.at(step.t, bus);
+    if (std::holds_alternative<LpVarPtr>(va.value)) step.add_cst("island_bus_", bus, va == 0.0);
+    step.log.add_warning("bus isolated", std::format("{}@t={}", buses.names[bus], step.nc.t_idx),
+                         balance.offset == 0.0 ? "" : std::format("{:f} MW", balance.offset * step.nc.Sbase));
+  }
+  for (const arma::uword bus : step.nc.get_simulation_indices().vd) {
+    const auto* angle = std::get_if<LpVarPtr>(&vars.va.at(step.t, bus).value);
+    const double given = std::arg(buses.Vbus[bus]);
+    if (angle) step.model.set_var_bounds(**angle, given, given);
+  }
+}
+
+}  // namespace zelk

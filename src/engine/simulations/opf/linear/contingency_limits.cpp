@@ -1,0 +1,108 @@
+// After contingency c, with the factors M, O_H and O_V of multi_contingencies.hpp:
+//
+//     flow_c = flow + M flow_C + O_H p_H + O_V p_V
+//     -rate <= flow_c + pos - neg <= rate              at the cost of the branch's overload for pos + neg
+
+#include "engine/simulations/opf/linear/contingency_limits.hpp"
+
+#include <format>
+
+#include "engine/devices/branch.hpp"
+
+namespace zelk {
+
+namespace {
+
+arma::vec values(const LpMat& cells, std::size_t t, const LpResult& solution) {
+  arma::vec values(cells.n_cols);
+  for (std::size_t i = 0; i < cells.n_cols; ++i) values[i] = cells.at(t, i).eval(solution);
+  return values;
+}
+
+/// Adds what row `branch` of the factors makes of the devices' flows.
+void add_row(LpExp& flow, const arma::sp_mat& factors, const arma::uvec& devices, const LpMat& flows, std::size_t t,
+             std::size_t branch) {
+  for (std::size_t k = 0; k < factors.n_cols; ++k) {
+    const double factor = factors(branch, k);
+    if (factor != 0.0) LpAtom::addAtomToExp(flow, flows.at(t, devices[k]), factor);
+  }
+}
+
+}  // namespace
+
+ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
+    : contingencies_(grid, options.consider_contingencies
+                               ? options.contingency_groups_used.value_or(grid.contingency_groups)
+                               : DeviceList<ContingencyGroup>()),
+      threshold_(options.lodf_threshold) {}
+
+void ContingencyLimits::add_step(const OpfStep& step) {
+  if (contingencies_.contingency_groups_used.empty()) return;
+  auto network = std::make_unique<const LinearAnalysis>(step.nc, false, true, false);
+  if (!network_ || !(network->network() == network_->network())) {
+    contingencies_.compute(*network, threshold_, threshold_);
+    network_ = std::move(network);
+  }
+  const PassiveBranchData& branches = step.nc.passive_branch_data;
+  steps_.push_back({.factors = contingencies_.multi_contingencies,
+                    .names = branches.names,
+                    .rates = branches.rates / step.nc.Sbase,
+                    .overload_cost = branches.overload_cost,
+                    .Sbase = step.nc.Sbase});
+}
+
+ContingencyLimits::Limit ContingencyLimits::add_limit(std::size_t t, std::size_t contingency, std::size_t branch,
+                                                      const LinearOpfVars& vars, LpModel& model,
+                                                      LpExp& objective) const {
+  const Step& step = steps_[t];
+  const LinearMultiContingency& factors = *step.factors[contingency];
+  LpExp flow = vars.branch_vars.flows.at(t, branch);
+  add_row(flow, factors.mlodf_factors, factors.branch_indices, vars.branch_vars.flows, t, branch);
+  add_row(flow, factors.hvdc_odf, factors.hvdc_indices, vars.hvdc_vars.flows, t, branch);
+  add_row(flow, factors.vsc_odf, factors.vsc_indices, vars.vsc_vars.flows, t, branch);
+
+  const std::string suffix = std::format("{}_{}_{}", t, branch, contingency);
+  Limit limit{t, contingency, branch, model.add_var("br_cst_flow_pos_sl_" + suffix, 0.0),
+              model.add_var("br_cst_flow_neg_sl_" + suffix, 0.0)};
+  flow += LpExp(limit.pos) - limit.neg;
+  model.add_cst(flow <= step.rates[branch], "br_cst_flow_upper_lim_" + suffix);
+  model.add_cst(std::move(flow) >= -step.rates[branch], "br_cst_flow_lower_lim_" + suffix);
+  objective += step.overload_cost[branch] * (limit.pos + limit.neg);
+  return limit;
+}
+
+std::size_t ContingencyLimits::add_broken(const LpResult& solution, const LinearOpfVars& vars, LpModel& model,
+                                          LpExp& objective) {
+  constexpr double tolerance = 1e-6;  // that of the solver
+  const std::size_t before = limits_.size();
+  for (std::size_t t = 0; t < steps_.size(); ++t) {
+    const Step& step = steps_[t];
+    const arma::vec flows = values(vars.branch_vars.flows, t, solution);
+    const arma::vec hvdc = values(vars.hvdc_vars.flows, t, solution);
+    const arma::vec vsc = values(vars.vsc_vars.flows, t, solution);
+    for (std::size_t c = 0; c < step.factors.size(); ++c) {
+      const arma::vec after = step.factors[c]->get_contingency_flows(flows, hvdc, vsc);
+      for (std::size_t k = 0; k < after.n_elem; ++k) {
+        const bool is_limited = step.rates[k] * step.Sbase < unlimited_rate;
+        const bool is_touched = after[k] != flows[k];
+        if (!is_limited || !is_touched || std::abs(after[k]) <= step.rates[k] + tolerance) continue;
+        if (has_limit_.emplace(t, c, k).second) limits_.push_back(add_limit(t, c, k, vars, model, objective));
+      }
+    }
+  }
+  return limits_.size() - before;
+}
+
+void ContingencyLimits::report(const LpResult& solution, Logger& log) const {
+  constexpr double noise = 1e-5;
+  for (const Limit& limit : limits_) {
+    const double overload = solution.getPrimal(*limit.pos) + solution.getPrimal(*limit.neg);
+    if (overload <= noise) continue;
+    const Step& step = steps_[limit.t];
+    log.add_warning("A contingency overloads a branch", step.names[limit.branch],
+                    std::format("{:f} MW", overload * step.Sbase), "", "", "",
+                    contingencies_.get_contingency_group_names()[limit.contingency]);
+  }
+}
+
+}  // namespace zelk

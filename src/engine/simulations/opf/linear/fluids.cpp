@@ -1,0 +1,144 @@
+// Water. Reservoirs are joined by rivers and channels; turbines, pumps and power-to-X plants tie them to generators,
+// with a flow that is proportional to the power:
+//
+//     level(t) = level(t-1) + seconds (inflow + flow_in + p2x_flow - spillage - flow_out)
+//     flow_out = sum of the flows of the turbines       where a reservoir has any
+//     flow_in = sum of the flows of the pumps           likewise
+//     flow = max_flow_rate / (efficiency power_bound) |p|
+
+#include <cmath>
+#include <format>
+#include <functional>
+#include <map>
+
+#include "engine/simulations/opf/linear/opf_step.hpp"
+
+namespace zelk {
+
+namespace {
+
+constexpr double seconds_per_hour = 3600.0;
+
+/// m³/s for each per unit of the generator's power; 0 where the data make no sense.
+double hydro_coefficient(Logger& log, const std::string& kind, double flow_rate, double efficiency, double power_bound,
+                         double Sbase) {
+  const auto refuse = [&](const std::string& what, double value) {
+    log.add_error("Invalid " + what + " for hydro OPF coefficient", "", std::format("{:f}", value), "0.000000");
+    return 0.0;
+  };
+  const auto is_positive = [](double value) { return std::isfinite(value) && value > 0.0; };
+  if (!std::isfinite(flow_rate) || flow_rate < 0.0) return refuse(kind + " flow rate", flow_rate);
+  if (!is_positive(efficiency)) return refuse(kind + " efficiency", efficiency);
+  if (!is_positive(power_bound)) return refuse(kind + " generator power bound", power_bound);
+  return flow_rate / (efficiency * (power_bound / Sbase));
+}
+
+void add_reservoirs(OpfStep& step) {
+  const FluidNodeData& nodes = step.nc.fluid_node_data;
+  FluidNodeVars& vars = step.vars.fluid_node_vars;
+  for (std::size_t i = 0; i < nodes.nelm; ++i) {
+    const LpVarPtr spillage = step.add_var("NodeSpillage_", i, 0.0, lp_infinity);
+    vars.spillage.at(step.t, i) = spillage;
+    step.objective.addTerm(*spillage, step.per_unit(nodes.spillage_cost[i]));
+    const double lowest = nodes.min_soc[i] * nodes.max_level[i];
+    vars.current_level.at(step.t, i) = step.add_var("level_", i, lowest, nodes.max_soc[i] * nodes.max_level[i]);
+    if (nodes.min_level[i] > lowest) {
+      step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], std::format("{:f}", lowest),
+                         std::format("{:f}", nodes.min_level[i]), "FluidNode");
+    }
+  }
+}
+
+void add_paths(OpfStep& step) {
+  const FluidPathData& paths = step.nc.fluid_path_data;
+  FluidNodeVars& vars = step.vars.fluid_node_vars;
+  for (std::size_t i = 0; i < paths.nelm; ++i) {
+    const LpVarPtr flow = step.add_var("hflow_", i, paths.min_flow[i], paths.max_flow[i]);
+    step.vars.fluid_path_flow.at(step.t, i) = flow;
+    if (paths.source[i] < 0 || paths.target[i] < 0) {
+      step.log.add_error("Skipping fluid path with unresolved endpoint", paths.names[i]);
+      continue;
+    }
+    vars.flow_in.at(step.t, paths.target[i]) += LpExp(flow);
+    vars.flow_out.at(step.t, paths.source[i]) += LpExp(flow);
+  }
+}
+
+struct PlantKind {
+  const char* name;  // as messages have it
+  const char* generator_name;
+  bool draws_power;
+  std::size_t first;  // its place among all injections
+};
+
+/// Ties the plants of a kind to their generators. `take` gets the reservoir and the flow of each.
+void add_plants(OpfStep& step, const FluidInjectionData& plants, const PlantKind& kind,
+                const std::function<void(std::size_t, const LpExp&)>& take) {
+  const GeneratorData& generators = step.nc.generator_data;
+  for (std::size_t i = 0; i < plants.nelm; ++i) {
+    const arma::sword node = plants.plant_idx[i];
+    const arma::sword generator = plants.generator_idx[i];
+    if (node < 0 || generator < 0) {
+      step.log.add_error(std::format("Skipping {} with unresolved plant or generator", kind.name), plants.names[i]);
+      continue;
+    }
+    // A plant that draws power has a negative one. It moves the more fluid, the better it is.
+    const double bound = kind.draws_power ? std::abs(generators.pmin[generator]) : generators.pmax[generator];
+    const double efficiency = kind.draws_power ? 1.0 / plants.efficiency[i] : plants.efficiency[i];
+    const double coefficient =
+        hydro_coefficient(step.log, kind.name, plants.max_flow_rate[i], efficiency, bound, step.nc.Sbase);
+    const LpExp flow =
+        (kind.draws_power ? -coefficient : coefficient) * step.vars.gen_vars.p.at(step.t, generator).toExp();
+    step.vars.fluid_injection_flow.at(step.t, kind.first + i) = flow;
+    take(node, flow);
+    const double wrong = kind.draws_power ? generators.pmax[generator] : -generators.pmin[generator];
+    if (wrong > 0.0) {
+      step.log.add_error(std::format("{} generator {} is not possible", kind.generator_name,
+                                     kind.draws_power ? "pmax > 0" : "pmin < 0"),
+                         generators.names[generator], std::format("{:f}", kind.draws_power ? wrong : -wrong),
+                         "0.000000");
+    }
+  }
+}
+
+void add_balances(OpfStep& step) {
+  const FluidNodeData& nodes = step.nc.fluid_node_data;
+  FluidNodeVars& vars = step.vars.fluid_node_vars;
+  const double seconds = seconds_per_hour * step.hours;
+  for (std::size_t i = 0; i < nodes.nelm; ++i) {
+    const auto at = [&](const LpMat& of) { return of.at(step.t, i).toExp(); };
+    const LpExp before =
+        step.t == 0 ? LpExp(step.stored_before.reservoirs[i]) : vars.current_level.at(step.t - 1, i).toExp();
+    const LpExp gain = nodes.inflow[i] + at(vars.flow_in) + at(vars.p2x_flow) - at(vars.spillage) - at(vars.flow_out);
+    vars.node_balance.at(step.t, i) =
+        step.add_cst("nodal_balance_", i, at(vars.current_level) == before + seconds * gain);
+  }
+}
+
+}  // namespace
+
+void add_fluid_network(OpfStep& step) {
+  const NumericalCircuit& nc = step.nc;
+  FluidNodeVars& vars = step.vars.fluid_node_vars;
+  add_reservoirs(step);
+  add_paths(step);
+
+  std::map<std::size_t, LpExp> turbined;
+  add_plants(step, nc.fluid_turbine_data, {"turbine", "Turbine", false, 0},
+             [&](std::size_t node, const LpExp& flow) { turbined[node] += flow; });
+  for (const auto& [node, flow] : turbined) {
+    step.add_cst("turbine_river_", node, vars.flow_out.at(step.t, node) - flow == 0.0);
+  }
+  std::map<std::size_t, LpExp> pumped;
+  const std::size_t turbines = nc.fluid_turbine_data.nelm;
+  add_plants(step, nc.fluid_pump_data, {"pump", "Pump", true, turbines},
+             [&](std::size_t node, const LpExp& flow) { pumped[node] += flow; });
+  for (const auto& [node, flow] : pumped) {
+    step.add_cst("pump_river_", node, vars.flow_in.at(step.t, node) - flow == 0.0);
+  }
+  add_plants(step, nc.fluid_p2x_data, {"p2x", "P2X", true, turbines + nc.fluid_pump_data.nelm},
+             [&](std::size_t node, const LpExp& flow) { vars.p2x_flow.at(step.t, node) += flow; });
+  add_balances(step);
+}
+
+}  // namespace zelk

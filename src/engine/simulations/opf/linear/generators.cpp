@@ -1,0 +1,248 @@
+// Generators in a linear optimal power flow. One that can be dispatched has a power p within its limits; another feeds
+// in what it is given, less what it sheds at its own cost:
+//
+//     pmin <= p <= pmax                 with commitment: pmin producing <= p <= pmax producing
+//     p(t) - p(t-1) <= hours ramp_up,   p(t-1) - p(t) <= hours ramp_down
+//     starting_up - shutting_down = producing(t) - producing(t-1)
+//
+// A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
+// these slopes grow, the cheapest blocks fill first.
+
+#include <cmath>
+#include <format>
+
+#include "engine/simulations/opf/linear/opf_step.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// The binaries of a generator that may stop.
+struct Commitment {
+  LpVarPtr starting_up;
+  LpVarPtr producing;
+  LpVarPtr shutting_down;
+};
+
+/// What its energy costs by the curve of its costs.
+LpExp curve_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
+  const GeneratorData& generators = step.nc.generator_data;
+  constexpr std::size_t blocks = 4;
+  const double width = generators.pmax[i] / blocks;
+  const double c1 = generators.cost_1[i];
+  const double c2 = generators.cost_2[i];
+  LpExp cost;
+  LpExp sum;
+  for (std::size_t k = 0; k < blocks; ++k) {
+    const std::string number = "_" + std::to_string(k);
+    const LpVarPtr block = step.model.add_var(step.name("gen_quad_block_", i) + number, 0.0, step.per_unit(width));
+    if (producing) {
+      step.model.add_cst(block - step.per_unit(width) * producing <= 0.0, step.name("gen_quad_block_cap_", i) + number);
+    }
+    cost.addTerm(*block, c1 + c2 * width * static_cast<double>(2 * k + 1));
+    sum += block;
+  }
+  step.add_cst("gen_quad_balance_", i, sum == step.vars.gen_vars.p.at(step.t, i).toExp());
+  return cost;
+}
+
+LpExp energy_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const LpExp p = step.vars.gen_vars.p.at(step.t, i);
+  const double c2 = generators.cost_2[i];
+  if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
+  if (!step.options.quadratic_costs || c2 == 0.0) return generators.cost_1[i] * p;
+  if (generators.pmax[i] > 0.0 && generators.pmin[i] >= 0.0) return curve_cost(step, i, producing);
+  return (generators.cost_1[i] + c2 * generators.pmax[i]) * p;
+}
+
+LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
+  const GeneratorData& generators = step.nc.generator_data;
+  LpExp cost = energy_cost(step, i, commitment.producing);
+  const double fixed = step.per_unit(generators.cost_0[i]);
+  if (!commitment.producing) return cost + fixed;
+  return cost + fixed * commitment.producing + step.per_unit(generators.startup_cost[i]) * commitment.starting_up +
+         step.per_unit(generators.shutdown_cost[i]) * commitment.shutting_down;
+}
+
+/// A price per MWh alone, without a curve.
+LpExp linear_cost(const OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const LpExp p = step.vars.gen_vars.p.at(step.t, i);
+  if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
+  return generators.cost_1[i] * p + step.per_unit(generators.cost_0[i]);
+}
+
+/// A unit that can't be dispatched feeds in what it is given, or less.
+LpExp add_given_power(OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  GenerationVars& vars = step.vars.gen_vars;
+  const double P0 = step.per_unit(generators.p[i]);
+  LpExp cost;
+  vars.p.at(step.t, i) = P0;
+  if (P0 != 0.0) {
+    const LpVarPtr shedding = step.add_var("gen_shedding_", i, 0.0, std::abs(P0));
+    vars.shedding.at(step.t, i) = shedding;
+    vars.p.at(step.t, i) = P0 > 0.0 ? P0 - LpExp(shedding) : P0 + LpExp(shedding);
+    cost.addTerm(*shedding, step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i]);
+  }
+  vars.producing.at(step.t, i) = 1.0;
+  if (generators.must_run[i]) {
+    step.log.add_warning("Ignoring must run, because it is not dispatchable", "Generator", generators.names[i]);
+  }
+  return cost + linear_cost(step, i);
+}
+
+/// Puts every generator in service into the model; `add_dispatched` makes the power of those that can be dispatched and
+/// returns what they cost.
+template <typename AddDispatched>
+void add_each_generator(OpfStep& step, AddDispatched&& add_dispatched) {
+  const GeneratorData& generators = step.nc.generator_data;
+  GenerationVars& vars = step.vars.gen_vars;
+  for (std::size_t i = 0; i < generators.nelm; ++i) {
+    if (!generators.active[i]) continue;
+    LpExp cost = generators.dispatchable[i] ? add_dispatched(i) : add_given_power(step, i);
+    step.add_generation(generators.bus_idx[i], vars.p.at(step.t, i));
+    step.objective += cost;
+    vars.cost.at(step.t, i) = std::move(cost);
+  }
+}
+
+LpVarPtr add_power(OpfStep& step, std::size_t i) {
+  const LpVarPtr p = step.add_var("gen_p_", i, -lp_infinity, lp_infinity);
+  step.vars.gen_vars.p.at(step.t, i) = p;
+  return p;
+}
+
+void set_limits(OpfStep& step, std::size_t i, const LpVarPtr& p) {
+  const GeneratorData& generators = step.nc.generator_data;
+  if (step.options.skip_generation_limits) return;
+  step.model.set_var_bounds(*p, step.per_unit(generators.pmin[i]), step.per_unit(generators.pmax[i]));
+}
+
+void add_ramps(OpfStep& step, std::size_t i) {
+  if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
+  const GeneratorData& generators = step.nc.generator_data;
+  const double pmax = generators.pmax[i];
+  const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - step.vars.gen_vars.p.at(step.t - 1, i).toExp();
+  const double up = step.hours * generators.ramp_up[i];
+  if (up <= pmax) {
+    step.add_cst("ramp_up_", i, rise <= step.per_unit(up));
+  } else {
+    step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
+                         std::format("{:f}", pmax));
+  }
+  const double down = step.hours * generators.ramp_down[i];
+  if (down >= -pmax) {
+    step.add_cst("ramp_dwn_", i, -rise <= step.per_unit(down));
+  } else {
+    step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
+                       std::format("{:f}", -pmax));
+  }
+}
+
+void warn_of_must_run(OpfStep& step, std::size_t i, const char* message) {
+  const GeneratorData& generators = step.nc.generator_data;
+  if (generators.must_run[i]) step.log.add_warning(message, "Generator", generators.names[i]);
+}
+
+constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
+
+/// Makes the binaries of a generator and ties them to the step before. Before the first step it was running.
+Commitment add_commitment(OpfStep& step, std::size_t i) {
+  GenerationVars& vars = step.vars.gen_vars;
+  const std::size_t t = step.t;
+  const Commitment commitment{.starting_up = step.add_bin("gen_starting_up_", i),
+                              .producing = step.add_bin("gen_producing_", i),
+                              .shutting_down = step.add_bin("gen_shutting_down_", i)};
+  vars.starting_up.at(t, i) = commitment.starting_up;
+  vars.producing.at(t, i) = commitment.producing;
+  vars.shutting_down.at(t, i) = commitment.shutting_down;
+  const LpExp before = t == 0 ? LpExp(1.0) : vars.producing.at(t - 1, i).toExp();
+  step.add_cst(t == 0 ? "binary_alg1_" : "binary_alg3_", i,
+               commitment.starting_up - commitment.shutting_down == commitment.producing - before);
+  step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, commitment.starting_up + commitment.shutting_down <= 1.0);
+  return commitment;
+}
+
+}  // namespace
+
+void add_generators(OpfStep& step) {
+  add_each_generator(step, [&](std::size_t i) {
+    const LpVarPtr p = add_power(step, i);
+    warn_of_must_run(step, i, no_commitment);
+    set_limits(step, i, p);
+    add_ramps(step, i);
+    return add_generator_cost(step, i);
+  });
+}
+
+void add_generators_uc(OpfStep& step) {
+  const GeneratorData& generators = step.nc.generator_data;
+  add_each_generator(step, [&](std::size_t i) {
+    const LpVarPtr p = add_power(step, i);
+    if (generators.must_run[i]) {
+      warn_of_must_run(step, i, "Unit commitment overridden by must run");
+      set_limits(step, i, p);
+      add_ramps(step, i);
+      return add_generator_cost(step, i);
+    }
+    const Commitment commitment = add_commitment(step, i);
+    if (!step.options.skip_generation_limits) {
+      step.add_cst("gen_geq_Pmin_", i, p - step.per_unit(generators.pmin[i]) * commitment.producing >= 0.0);
+      step.add_cst("gen_leq_Pmax_", i, p - step.per_unit(generators.pmax[i]) * commitment.producing <= 0.0);
+    }
+    add_ramps(step, i);
+    return add_generator_cost(step, i, commitment);
+  });
+}
+
+// Units at some buses may only go up, at others only down; all others stay where they are.
+void add_generators_redispatch(OpfStep& step) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const InterAggregationInfo& areas = *step.options.inter_aggregation_info;
+  GenerationVars& vars = step.vars.gen_vars;
+  add_each_generator(step, [&](std::size_t i) -> LpExp {
+    const auto bus = static_cast<std::size_t>(generators.bus_idx[i]);
+    const bool may_rise = areas.up_buses.contains(bus);
+    const double P0 = step.per_unit(generators.p[i]);
+    vars.invested.at(step.t, i) = 1.0;
+    if (!may_rise && !areas.down_buses.contains(bus)) {
+      vars.p.at(step.t, i) = P0;
+      return {};
+    }
+    const LpVarPtr p = add_power(step, i);
+    const LpVarPtr dp = step.add_var("gen_dp_", i, may_rise ? 0.0 : -lp_infinity, may_rise ? lp_infinity : 0.0);
+    vars.dp.at(step.t, i) = dp;
+    step.add_cst(may_rise ? "gen_p_up_" : "gen_p_down_", i, p - dp == P0);
+    warn_of_must_run(step, i, no_commitment);
+    set_limits(step, i, p);
+    return linear_cost(step, i);
+  });
+}
+
+// A candidate that is built at a step stands at all later ones. Its price is that of the year.
+void add_generators_expansion(OpfStep& step) {
+  const GeneratorData& generators = step.nc.generator_data;
+  LpMat& invested = step.vars.gen_vars.invested;
+  add_each_generator(step, [&](std::size_t i) {
+    const LpVarPtr p = add_power(step, i);
+    warn_of_must_run(step, i, no_commitment);
+    set_limits(step, i, p);
+    add_ramps(step, i);
+    if (!generators.investment_candidate[i]) {
+      invested.at(step.t, i) = 1.0;
+      return linear_cost(step, i);
+    }
+    const LpVarPtr built = step.add_bin("Ig_", i);
+    invested.at(step.t, i) = built;
+    const double pmax = step.per_unit(generators.pmax[i]);
+    const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
+    step.objective.addTerm(*built, pmax * price);
+    if (step.t > 0) step.add_cst("persist_", i, invested.at(step.t - 1, i).toExp() - built <= 0.0);
+    step.add_cst("max_prod_", i, p - pmax * built <= 0.0);
+    return linear_cost(step, i);
+  });
+}
+
+}  // namespace zelk

@@ -1,0 +1,285 @@
+#include "engine/simulations/opf/linear/linear_opf.hpp"
+
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <format>
+#include <iostream>
+#include <mutex>
+
+#include "engine/core/interrupt.hpp"
+#include "engine/devices/groups.hpp"
+#include "engine/simulations/opf/linear/contingency_limits.hpp"
+#include "engine/simulations/opf/linear/infeasibility.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Takes what stands at a bus out of service, or ends at one, out of service as well.
+void switch_off_at_dead_buses(NumericalCircuit& nc) {
+  for (BranchParentData* branches :
+       {static_cast<BranchParentData*>(&nc.passive_branch_data), static_cast<BranchParentData*>(&nc.hvdc_data),
+        static_cast<BranchParentData*>(&nc.vsc_data)}) {
+    branches->active = nc.get_joining_elements(*branches);
+  }
+  const auto switch_off = [&](auto& injections) {
+    for (std::size_t i = 0; i < injections.nelm; ++i) {
+      const arma::sword bus = injections.bus_idx[i];
+      if (bus < 0 || !nc.bus_data.active[bus]) injections.active[i] = 0;
+    }
+  };
+  switch_off(nc.generator_data);
+  switch_off(nc.battery_data);
+  switch_off(nc.load_data);
+  switch_off(nc.shunt_data);
+}
+
+void add_voltages(OpfStep& step) {
+  const BusData& buses = step.nc.bus_data;
+  for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
+    const bool is_dc = buses.is_dc[bus];
+    LpAtom& vm = step.vars.bus_vars.vm.at(step.t, bus);
+    vm = 1.0;
+    if (!buses.active[bus]) continue;
+    if (is_dc) {
+      vm = step.add_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
+    } else {
+      step.vars.bus_vars.va.at(step.t, bus) = step.add_var("Va_", bus, buses.angle_min[bus], buses.angle_max[bus]);
+    }
+  }
+}
+
+/// Buses that a closed switch has merged have the voltage and the price of the one that stands for them.
+void copy_to_merged_buses(OpfStep& step) {
+  if (!step.nc.branches_reduced) return;
+  BusVars& vars = step.vars.bus_vars;
+  for (std::size_t bus = 0; bus < step.nc.bus_data.nbus; ++bus) {
+    const auto first = static_cast<std::size_t>(step.nc.bus_map[bus]);
+    for (LpMat* cells : {&vars.va, &vars.vm, &vars.kirchhoff}) cells->at(step.t, bus) = cells->at(step.t, first);
+  }
+}
+
+void add_units(OpfStep& step) {
+  switch (step.options.dispatch_mode) {
+    case OpfDispatchMode::Normal:
+    case OpfDispatchMode::NodalCapacity:
+      add_generators(step);
+      break;
+    case OpfDispatchMode::InterAreaRedispatch:
+      if (!step.options.inter_aggregation_info) throw std::runtime_error("inter_aggregation_info has to be provided");
+      add_generators_redispatch(step);
+      break;
+    case OpfDispatchMode::UnitCommitment:
+      add_generators_uc(step);
+      break;
+    case OpfDispatchMode::GenerationExpansionPlanning:
+      add_generators_expansion(step);
+      break;
+    default:
+      throw std::runtime_error("Unsupported dispatch mode");
+  }
+  add_batteries(step);
+}
+
+/// How much more the capacity nodes could feed in, or draw.
+void add_nodal_capacity(OpfStep& step) {
+  constexpr double most = 9999.9;  // per unit
+  constexpr double worth = 100.0;  // more than any unit costs per MWh
+  const arma::uvec nodes = step.options.capacity_nodes_idx_in.value_or(arma::uvec());
+  for (std::size_t k = 0; k < nodes.n_elem; ++k) {
+    const LpVarPtr capacity = step.add_var("nodal_capacity_", k, 0.0, most);
+    step.vars.nodal_capacity.at(step.t, k) = capacity;
+    step.objective.addTerm(*capacity, -worth);
+    const double sign = step.options.nodal_capacity_sign >= 0.0 ? 1.0 : -1.0;
+    for (LpMat* sum : {&step.vars.bus_vars.bus_balance, &step.vars.bus_vars.bus_injection}) {
+      sum->at(step.t, nodes[k]).ensureMutableExp().addTerm(*capacity, sign);
+    }
+  }
+}
+
+arma::vec area_requirements(const MultiCircuit& grid, std::size_t t) {
+  arma::vec requirements(grid.areas.size());
+  for (std::size_t i = 0; i < requirements.n_elem; ++i) {
+    requirements[i] = grid.areas[i]->get_spinning_reserve_requirement_at(t);
+  }
+  return requirements;
+}
+
+void add_network(OpfStep& step) {
+  if (step.options.zonal_grouping != ZonalGrouping::NoGrouping) {
+    step.vars.bus_vars.kirchhoff.at(step.t, 0) =
+        step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_balance.rowSum(step.t) == 0.0);
+    return;
+  }
+  add_hvdc_links(step);
+  add_vsc_converters(step);
+  add_branches(step);
+  add_nodal_balance(step);
+  if (step.nc.fluid_node_data.nelm > 0) add_fluid_network(step);
+}
+
+/// Prints how long the parts of a model take.
+class Timing {
+ public:
+  explicit Timing(bool is_on) : is_on_(is_on) {}
+
+  void start_part() { part_ = Clock::now(); }
+  void print(const std::string& what, bool since_start = false, const std::string& more = "") const {
+    if (!is_on_) return;
+    const double seconds = std::chrono::duration<double>(Clock::now() - (since_start ? start_ : part_)).count();
+    std::cout << "[opf] " << what << "=" << seconds << more << std::endl;
+  }
+  std::string total() const {
+    return std::format(" total_s={}", std::chrono::duration<double>(Clock::now() - start_).count());
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  bool is_on_;
+  Clock::time_point start_ = Clock::now();
+  Clock::time_point part_ = start_;
+};
+
+std::string size_of(const LpModel& model) {
+  std::size_t terms = 0;
+  for (const LpCstPtr& row : model.constraints()) terms += row->expr.coefficients.size();
+  return std::format(" rows={} cols={} nnz={}", model.constraints().size(), model.vars().size(), terms);
+}
+
+/// Writes the model where the environment asks for it.
+void dump(const LpModel& model) {
+  static std::mutex one_file;
+  const char* path = std::getenv("ZELK_DUMP_OPF_LP");
+  if (!path) return;
+  const std::lock_guard lock(one_file);
+  if (!model.writeLP(path)) std::cerr << "Error writing LP to " << path << std::endl;
+}
+
+StoredEnergy stored_in(const NumericalCircuit& nc) {
+  return {.batteries = nc.battery_data.enom % nc.battery_data.soc_0, .reservoirs = nc.fluid_node_data.initial_level};
+}
+
+int year_of(double time_stamp) {
+  const std::chrono::sys_seconds time{std::chrono::seconds(static_cast<std::int64_t>(time_stamp))};
+  return static_cast<int>(std::chrono::year_month_day(std::chrono::floor<std::chrono::days>(time)).year());
+}
+
+/// The model of a group while it grows.
+struct GroupModel {
+  LpModel model = LpModel();
+  LpExp objective;
+  LinearOpfVars vars;
+  ContingencyLimits contingencies;
+  double Sbase = 1.0;
+
+  /// Solves it, with the limits after contingencies that matter.
+  LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
+    while (true) {
+      check_interrupt();
+      model.minimize(objective);
+      dump(model);
+      LpResult result = model.solve(options.solver_type, options.verbose >= 1, threads);
+      if (!result.optimal || contingencies.add_broken(result, vars, model, objective) == 0) return result;
+    }
+  }
+};
+
+}  // namespace
+
+LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
+    : grid(grid), options(options), associations(grid) {}
+
+std::vector<double> step_hours(const arma::vec& time_array, const std::vector<std::uint64_t>& time_indices) {
+  constexpr double seconds_per_hour = 3600.0;
+  const auto between = [&](std::size_t first, std::size_t second) {
+    const double hours = (time_array[second] - time_array[first]) / seconds_per_hour;
+    return std::isfinite(hours) && hours > 0.0 ? hours : 1.0;
+  };
+  std::vector<double> hours(time_indices.size(), 1.0);
+  for (std::size_t i = 1; i < hours.size(); ++i) hours[i] = between(time_indices[i - 1], time_indices[i]);
+  if (hours.size() > 1) {
+    hours[0] = hours[1];
+  } else if (!hours.empty() && time_indices[0] + 1 < time_array.n_elem) {
+    hours[0] = between(time_indices[0], time_indices[0] + 1);
+  } else if (!hours.empty() && time_indices[0] > 0) {
+    hours[0] = between(time_indices[0] - 1, time_indices[0]);
+  }
+  return hours;
+}
+
+bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
+                           std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
+                           OptimalPowerFlowResults& results) {
+  const auto& [grid, options, associations] = study;
+  const std::vector<double> hours = step_hours(grid.time_array, time_indices);
+  const std::size_t n_capacity_nodes =
+      options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in
+          ? options.capacity_nodes_idx_in->n_elem
+          : 0;
+  Timing timing(options.verbose >= 1);
+  GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, n_capacity_nodes),
+                   .contingencies = ContingencyLimits(grid, options)};
+
+  for (std::size_t i = 0; i < time_indices.size(); ++i) {
+    check_interrupt();
+    const std::string at_step = std::format("t={} ", i);
+    timing.start_part();
+    NumericalCircuit nc = compiler.compile(log, time_indices[i]);
+    switch_off_at_dead_buses(nc);
+    timing.print(at_step + "compile_s");
+    if (!stored) stored = stored_in(nc);
+    group.Sbase = nc.Sbase;
+    OpfStep step{.t = i,
+                 .hours = hours[i],
+                 .years = year_of(grid.time_array[time_indices[i]]) - year_of(grid.time_array[time_indices[0]]),
+                 .nc = nc,
+                 .options = options,
+                 .stored_before = *stored,
+                 .model = group.model,
+                 .vars = group.vars,
+                 .objective = group.objective,
+                 .log = log};
+    add_voltages(step);
+    add_loads(step);
+    add_shunts(step);
+    timing.print(at_step + "loads_s");
+    add_units(step);
+    timing.print(at_step + "gen_s");
+    if (options.area_spinning_reserve) add_spinning_reserves(step, area_requirements(grid, time_indices[i]));
+    if (n_capacity_nodes > 0) add_nodal_capacity(step);
+    add_network(step);
+    copy_to_merged_buses(step);
+    if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
+    if (options.verbose >= 1) timing.print(at_step + "physics_s", false, size_of(group.model));
+  }
+  if (options.verbose >= 1) timing.print("formulation_total_s", true, size_of(group.model));
+
+  timing.start_part();
+  const LpResult result = group.solve(options, solver_threads);
+  timing.print("solve_s", false, " status=" + result.status_name);
+  const std::string first_step = std::format("time step {}", time_indices[0]);
+  log.add_info("Status", first_step, result.status_name);
+  if (!result.optimal) {
+    log.add_error("The problem does not have an optimal solution", first_step, result.status_name);
+    if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(group.model, grid, time_indices, log);
+    return false;
+  }
+  log.add_info("Objective function", first_step, std::format("{:f}", result.objective));
+  group.contingencies.report(result, log);
+
+  timing.start_part();
+  for (std::size_t i = 0; i < time_indices.size(); ++i) {
+    read_linear_opf_values(group.vars, result, i, associations, group.Sbase, results, time_indices[i]);
+    results.converged[time_indices[i]] = 1;
+  }
+  const std::uint64_t last = time_indices.back();
+  stored->batteries = results.battery_energy.col(last);
+  if (options.zonal_grouping == ZonalGrouping::NoGrouping) {
+    stored->reservoirs = results.fluid_node_current_level.col(last);
+  }
+  timing.print("extract_s", false, timing.total());
+  return true;
+}
+
+}  // namespace zelk

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "engine/compiler/compile.hpp"
+#include "engine/simulations/opf/linear/opf_step.hpp"
+#include "engine/simulations/opf/linear/read_values.hpp"
+
+namespace zelk {
+
+/// What the groups of a study share.
+struct LinearOpfStudy {
+  const MultiCircuit& grid;
+  const OptimalPowerFlowOptions& options;
+  UnitAssociations associations;
+
+  LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
+};
+
+/// How much a step counts in hours: the time since the step before it in its group; the first one lasts as long as the
+/// step after it, or an hour where there is none.
+std::vector<double> step_hours(const arma::vec& time_array, const std::vector<std::uint64_t>& time_indices);
+
+/// Solves a group of time steps as one model and writes their results. Stores begin with `stored`, by default with what
+/// the grid says, and leave there what they hold after the last step. False, with the stores as they were, where the
+/// model has no solution: then the log says why as far as one can tell.
+bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
+                           std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
+                           OptimalPowerFlowResults& results);
+
+}  // namespace zelk

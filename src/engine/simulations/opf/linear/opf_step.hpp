@@ -1,0 +1,79 @@
+#pragma once
+
+#include <string>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/core/logger.hpp"
+#include "engine/lp/model.hpp"
+#include "engine/simulations/opf/linear/variables.hpp"
+#include "engine/simulations/opf/options.hpp"
+
+namespace zelk {
+
+/// What the stores hold before the first step of a model.
+struct StoredEnergy {
+  arma::vec batteries;   // MWh
+  arma::vec reservoirs;  // m³
+};
+
+/// A time step on its way into the model of its group. Each block adds the columns, rows and costs of a family of
+/// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables.
+///
+/// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
+/// other is divided by Sbase.
+struct OpfStep {
+  std::size_t t;  // its position in the model
+  double hours;   // how long it lasts
+  int years;      // since the first step of the model
+  const NumericalCircuit& nc;
+  const OptimalPowerFlowOptions& options;
+  const StoredEnergy& stored_before;  // the first step
+  LpModel& model;
+  LinearOpfVars& vars;
+  LpExp& objective;
+  Logger& log;
+
+  double per_unit(double value) const { return value / nc.Sbase; }
+
+  /// "gen_p_3_12" of device 12 at step 3.
+  std::string name(const char* prefix, std::size_t i) const;
+
+  LpVarPtr add_var(const char* prefix, std::size_t i, double lb, double ub) {
+    return model.add_var(name(prefix, i), lb, ub);
+  }
+  LpVarPtr add_bin(const char* prefix, std::size_t i) { return model.add_bin(name(prefix, i)); }
+  LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row) {
+    return model.add_cst(std::move(row), name(prefix, i));
+  }
+
+  /// A unit feeds power into its bus.
+  void add_generation(std::int64_t bus, const LpAtom& p);
+  /// A load or shunt draws power from it.
+  void add_demand(std::int64_t bus, const LpAtom& p);
+  /// Power leaves one bus and reaches another.
+  void add_transfer(std::int64_t from, std::int64_t to, const LpAtom& flow);
+};
+
+// The blocks, in the order in which a step calls them.
+
+void add_loads(OpfStep& step);
+void add_shunts(OpfStep& step);
+
+// One of these, as the dispatch mode says.
+void add_generators(OpfStep& step);
+void add_generators_uc(OpfStep& step);
+void add_generators_redispatch(OpfStep& step);
+void add_generators_expansion(OpfStep& step);
+
+void add_batteries(OpfStep& step);
+
+/// `area_requirements`: the spinning reserve that each area asks for (MW).
+void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements);
+
+void add_hvdc_links(OpfStep& step);
+void add_vsc_converters(OpfStep& step);
+void add_branches(OpfStep& step);
+void add_nodal_balance(OpfStep& step);
+void add_fluid_network(OpfStep& step);
+
+}  // namespace zelk

@@ -1,0 +1,125 @@
+#include "engine/simulations/opf/linear/read_values.hpp"
+
+#include <cmath>
+#include <stdexcept>
+#include <unordered_map>
+
+#include "engine/core/notes.hpp"
+#include "engine/devices/generator.hpp"
+
+namespace zelk {
+
+namespace {
+
+template <typename Record, typename Unit, typename Base>
+arma::sp_mat make_shares(const DeviceList<Record>& records, const DeviceList<Unit>& units,
+                         Associations Base::* associations) {
+  std::unordered_map<std::string, arma::uword> position;
+  for (const auto& record : records) position.emplace(record->idtag, position.size());
+  arma::sp_mat shares(records.size(), units.size());
+  for (std::size_t i = 0; i < units.size(); ++i) {
+    for (const auto& [idtag, association] : ((*units[i]).*associations).data()) {
+      const auto found = position.find(association.get_api_object_idtag());
+      if (found == position.end()) {
+        throw Noted(std::out_of_range("map::at"), units[i]->name + " names a record that the grid does not have");
+      }
+      shares(found->second, i) = association.value;
+    }
+  }
+  return shares;
+}
+
+double finite_sum(const arma::subview_col<double>& values) {
+  double sum = 0.0;
+  for (const double value : values) {
+    if (std::isfinite(value)) sum += value;
+  }
+  return sum;
+}
+
+}  // namespace
+
+UnitAssociations::UnitAssociations(const MultiCircuit& grid)
+    : fuels(make_shares(grid.fuels, grid.generators, &Generator::fuels)),
+      emissions(make_shares(grid.emission_gases, grid.generators, &Generator::emissions)),
+      technologies(make_shares(grid.technologies, grid.generators, &Generator::technologies)),
+      battery_technologies(make_shares(grid.technologies, grid.batteries, &Battery::technologies)) {}
+
+void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, std::size_t row,
+                            const UnitAssociations& associations, double Sbase, OptimalPowerFlowResults& results,
+                            std::size_t t) {
+  const auto at = [&](const LpMat& cells, std::size_t i) { return cells.at(row, i).eval(solution); };
+  const auto read = [&](arma::mat& to, const LpMat& cells, double unit) {
+    for (std::size_t i = 0; i < cells.n_cols; ++i) to(i, t) = unit * at(cells, i);
+  };
+  const auto read_states = [&](arma::umat& to, const LpMat& cells) {
+    for (std::size_t i = 0; i < cells.n_cols; ++i) to(i, t) = static_cast<arma::uword>(std::lround(at(cells, i)));
+  };
+
+  const BusVars& buses = vars.bus_vars;
+  for (std::size_t i = 0; i < buses.va.n_cols; ++i) {
+    results.voltage(i, t) = std::polar(at(buses.vm, i), at(buses.va, i));
+    results.Sbus(i, t) = Sbase * at(buses.bus_injection, i);
+    results.bus_shadow_prices(i, t) = buses.kirchhoff.at(row, i).eval(solution, true);
+  }
+  read(results.nodal_capacity, vars.nodal_capacity, Sbase);
+  read(results.load_power, vars.load_vars.p, Sbase);
+  read(results.load_shedding, vars.load_vars.shedding, Sbase);
+  read(results.load_shedding_cost, vars.load_vars.cost, Sbase);
+
+  const GenerationVars& generators = vars.gen_vars;
+  read(results.generator_power, generators.p, Sbase);
+  read(results.generator_shedding, generators.shedding, Sbase);
+  read(results.generator_reserve, generators.reserve, Sbase);
+  read(results.generator_cost, generators.cost, Sbase);
+  read_states(results.generator_producing, generators.producing);
+  read_states(results.generator_starting_up, generators.starting_up);
+  read_states(results.generator_shutting_down, generators.shutting_down);
+  read_states(results.generator_invested, generators.invested);
+  read(results.battery_power, vars.battery_vars.p, Sbase);
+  read(results.battery_energy, vars.battery_vars.e, Sbase);
+  read_states(results.battery_invested, vars.battery_vars.invested);
+
+  const BranchVars& branches = vars.branch_vars;
+  for (std::size_t i = 0; i < branches.flows.n_cols; ++i) {
+    const double flow = Sbase * at(branches.flows, i);
+    results.Sf(i, t) = flow;
+    results.St(i, t) = -flow;
+    results.loading(i, t) = flow / (branches.rates(row, i) + 1e-20);
+    results.overloads(i, t) = Sbase * (at(branches.flow_slack_pos, i) - at(branches.flow_slack_neg, i));
+  }
+  read(results.losses, branches.losses, Sbase);
+  read(results.tap_angle, branches.tap_angles, 1.0);
+  read(results.overloads_cost, branches.overload_cost, Sbase);
+
+  const auto read_links = [&](arma::mat& flow, arma::mat& loading, const ConverterVars& links) {
+    read(flow, links.flows, Sbase);
+    for (std::size_t i = 0; i < flow.n_rows; ++i) loading(i, t) = flow(i, t) / (links.rates(row, i) + 1e-20);
+  };
+  read_links(results.hvdc_Pf, results.hvdc_loading, vars.hvdc_vars);
+  read_links(results.vsc_Pf, results.vsc_loading, vars.vsc_vars);
+
+  const FluidNodeVars& nodes = vars.fluid_node_vars;
+  read(results.fluid_node_current_level, nodes.current_level, 1.0);
+  read(results.fluid_node_flow_in, nodes.flow_in, 1.0);
+  read(results.fluid_node_flow_out, nodes.flow_out, 1.0);
+  read(results.fluid_node_p2x_flow, nodes.p2x_flow, 1.0);
+  read(results.fluid_node_spillage, nodes.spillage, 1.0);
+  for (std::size_t i = 0; i < nodes.node_balance.n_cols; ++i) {
+    results.fluid_node_fluid_value(i, t) = -Sbase * nodes.node_balance.at(row, i).eval(solution, true);
+  }
+  read(results.fluid_path_flow, vars.fluid_path_flow, 1.0);
+  read(results.fluid_injection_flow, vars.fluid_injection_flow, 1.0);
+
+  const arma::vec P = results.generator_power.col(t);
+  results.system_fuel.col(t) = associations.fuels * P;
+  results.system_emissions.col(t) = associations.emissions * P;
+  results.power_by_technology.col(t) =
+      associations.technologies * P + associations.battery_technologies * arma::vec(results.battery_power.col(t));
+  const double cost = finite_sum(results.generator_cost.col(t)) + finite_sum(results.load_shedding_cost.col(t));
+  const double energy = finite_sum(results.generator_power.col(t));
+  results.system_total_energy_cost[t] = cost;
+  results.system_energy_cost[t] = energy == 0.0 ? 0.0 : cost / energy;
+}
+
+}  // namespace zelk

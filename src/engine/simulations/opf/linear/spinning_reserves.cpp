@@ -1,0 +1,32 @@
+// What the running units of an area could feed in at once, on top of what they do:
+//
+//     p + reserve <= pmax producing,   sum of the reserves of an area >= its requirement
+
+#include "engine/simulations/opf/linear/opf_step.hpp"
+
+namespace zelk {
+
+void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
+  const GeneratorData& generators = step.nc.generator_data;
+  GenerationVars& vars = step.vars.gen_vars;
+  std::vector<LpExp> reserves(area_requirements.n_elem);
+  for (std::size_t i = 0; i < generators.nelm; ++i) {
+    if (!generators.active[i] || !generators.dispatchable[i]) continue;
+    const arma::sword area = step.nc.bus_data.areas[generators.bus_idx[i]];
+    if (area < 0 || static_cast<std::size_t>(area) >= reserves.size()) continue;
+    const double pmax = step.per_unit(generators.pmax[i]);
+    const LpVarPtr reserve = step.add_var("gen_reserve_", i, 0.0, std::max(pmax, 0.0));
+    vars.reserve.at(step.t, i) = reserve;
+    const LpAtom& producing = vars.producing.at(step.t, i);
+    const bool has_binary = std::holds_alternative<LpVarPtr>(producing.value);
+    const LpExp available = has_binary ? pmax * producing.toExp() : LpExp(pmax);
+    step.add_cst("gen_reserve_headroom_", i, vars.p.at(step.t, i) + LpExp(reserve) <= available);
+    reserves[area] += reserve;
+  }
+  for (std::size_t area = 0; area < reserves.size(); ++area) {
+    if (area_requirements[area] <= 0.0) continue;
+    step.add_cst("area_spinning_reserve_", area, std::move(reserves[area]) >= step.per_unit(area_requirements[area]));
+  }
+}
+
+}  // namespace zelk

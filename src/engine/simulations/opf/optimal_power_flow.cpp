@@ -1,0 +1,105 @@
+#include "engine/simulations/opf/optimal_power_flow.hpp"
+
+#include <chrono>
+#include <cmath>
+#include <numeric>
+#include <set>
+#include <stdexcept>
+
+#include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
+#include "engine/core/step_logs.hpp"
+#include "engine/simulations/opf/linear/linear_opf.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// A number that changes with the calendar unit.
+std::int64_t calendar_key(double time_stamp, TimeGrouping grouping) {
+  using namespace std::chrono;
+  constexpr double furthest = 1e11;  // some 3,000 years
+  if (!(std::abs(time_stamp) < furthest)) throw std::invalid_argument("A time stamp of the grid is no date");
+  const sys_seconds time{seconds(static_cast<std::int64_t>(time_stamp))};
+  const auto day = floor<days>(time);
+  switch (grouping) {
+    case TimeGrouping::Monthly: {
+      const year_month_day date(day);
+      return static_cast<int>(date.year()) * 12 + static_cast<unsigned>(date.month());
+    }
+    case TimeGrouping::Weekly:
+      return floor<weeks>(day.time_since_epoch() + days(3)).count();  // 1970 began on a Thursday
+    case TimeGrouping::Daily:
+      return day.time_since_epoch().count();
+    case TimeGrouping::Hourly:
+      return floor<hours>(time.time_since_epoch()).count();
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+std::vector<std::vector<std::uint64_t>> group_steps(const arma::vec& time_array,
+                                                    const std::vector<std::uint64_t>& time_indices,
+                                                    TimeGrouping grouping) {
+  std::vector<std::vector<std::uint64_t>> groups;
+  std::set<std::uint64_t> seen;
+  std::int64_t key = 0;
+  for (const std::uint64_t t : time_indices) {
+    if (t >= time_array.n_elem) throw std::out_of_range("Mat::operator(): index out of bounds");
+    if (!seen.insert(t).second) continue;
+    const std::int64_t own = calendar_key(time_array[t], grouping);
+    if (groups.empty() || own != key) groups.emplace_back();
+    groups.back().push_back(t);
+    key = own;
+  }
+  return groups;
+}
+
+OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
+                                           int n_threads, const std::optional<std::vector<std::uint64_t>>& time_indices,
+                                           const Logger& logger,
+                                           const std::optional<ClusteringResults>& clustering_results) {
+  std::vector<std::uint64_t> steps(grid.nt);
+  std::iota(steps.begin(), steps.end(), 0);
+  const auto groups = group_steps(grid.time_array, time_indices.value_or(steps), options.time_grouping);
+
+  OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
+  results.tic();
+  if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
+    results.nodal_capacity.zeros(options.capacity_nodes_idx_in->n_elem, results.step_count());
+  }
+  const LinearOpfStudy study(grid, options);
+  const StepCompiler compiler(grid);
+  StepLogs logs(logger);
+  const bool stores_energy = !grid.batteries.empty() || !grid.fluid_nodes.empty();
+  const unsigned threads = stores_energy || groups.size() < 2 ? 1 : requested_threads(n_threads);
+  if (threads == 1) {
+    StepCompiler own(compiler);
+    std::optional<StoredEnergy> stored;
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+      Logger log;
+      solve_linear_opf_step(study, groups[i], stored, own, n_threads, log, results);
+      logs.add(i, std::move(log));
+    }
+  } else {
+    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
+    ProgressBar progress(groups.size());
+    const auto solve_group = [&](std::size_t i) {
+      compilers.lend([&](StepCompiler& own) {
+        Logger log;
+        std::optional<StoredEnergy> stored;
+        solve_linear_opf_step(study, groups[i], stored, own, 1, log, results);
+        logs.add(i, std::move(log));
+      });
+      progress.tick();
+    };
+    ParallelFor(std::size_t{0}, groups.size(), solve_group, threads);
+  }
+  results.logger = logs.finish();
+  results.toc();
+  return results;
+}
+
+}  // namespace zelk

@@ -1,0 +1,150 @@
+#pragma once
+
+#include "engine/core/results.hpp"
+#include "engine/simulations/results/series.hpp"
+
+namespace zelk {
+
+/// What an optimal power flow has found for each time step of a grid. Steps that were not asked for are zero.
+class OptimalPowerFlowResults : public ResultsTemplate {
+ public:
+  CircuitSizes sizes;
+
+  arma::cx_mat voltage;
+  arma::cx_mat Sbus;
+  arma::mat bus_shadow_prices;
+  arma::mat nodal_capacity;  // a row for each capacity node that the study was asked for
+  arma::cx_mat Sf;
+  arma::cx_mat St;
+  arma::mat loading;
+  arma::mat losses;
+  arma::mat tap_angle;
+  arma::mat tap_module;
+  arma::mat overloads;
+  arma::mat overloads_cost;
+  arma::vec rates;
+  arma::vec contingency_rates;
+  std::vector<arma::vec> contingency_flows_list;
+  std::vector<arma::uvec> contingency_indices_list;
+  std::vector<arma::vec> contingency_flows_slacks_list;
+  arma::mat hvdc_Pf;
+  arma::mat hvdc_loading;
+  arma::mat vsc_Pf;
+  arma::mat vsc_Pt;
+  arma::mat vsc_Qt;
+  arma::mat vsc_It;
+  arma::mat vsc_loading;
+  arma::mat load_power;
+  arma::mat load_shedding;
+  arma::mat load_shedding_cost;
+  arma::mat generator_power;
+  arma::mat generator_reactive_power;
+  arma::mat generator_shedding;
+  arma::mat generator_reserve;
+  arma::mat generator_cost;
+  arma::umat generator_producing;
+  arma::umat generator_starting_up;
+  arma::umat generator_shutting_down;
+  arma::umat generator_invested;
+  arma::mat shunt_like_reactive_power;
+  arma::mat battery_power;
+  arma::mat battery_energy;
+  arma::umat battery_invested;
+  arma::mat fluid_node_current_level;
+  arma::mat fluid_node_flow_in;
+  arma::mat fluid_node_flow_out;
+  arma::mat fluid_node_p2x_flow;
+  arma::mat fluid_node_spillage;
+  arma::mat fluid_node_fluid_value;
+  arma::mat fluid_path_flow;
+  arma::mat fluid_injection_flow;
+  arma::uvec converged;
+  arma::mat system_fuel;
+  arma::mat system_emissions;
+  arma::vec system_energy_cost;        // per MWh
+  arma::vec system_total_energy_cost;  // of the step
+  arma::mat power_by_technology;
+
+  OptimalPowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
+                          const std::optional<ClusteringResults>& clustering_results = {});
+
+  std::size_t step_count() const { return time_array.n_elem; }
+
+  static constexpr auto series() {
+    using R = OptimalPowerFlowResults;
+    using G = CircuitSizes;
+    return std::tuple{
+        Series{"voltage", "bus_voltage", &R::voltage, &G::nbus, "Voltage of each bus (pu)."},
+        Series{"Sbus", "bus_sbus", &R::Sbus, &G::nbus, "Power that enters at each bus (MVA)."},
+        Series{"bus_shadow_prices", "bus_shadow_prices", &R::bus_shadow_prices, &G::nbus,
+               "Price of each bus: what one more MWh there would cost."},
+        Series{"Sf", "branch_sf", &R::Sf, &G::nbr, "Power into each branch at its from end (MVA)."},
+        Series{"St", "branch_st", &R::St, &G::nbr, "Power into each branch at its to end (MVA)."},
+        Series{"loading", "branch_loading", &R::loading, &G::nbr, "Loading of each branch (pu of its rating)."},
+        Series{"losses", "branch_losses", &R::losses, &G::nbr, "Losses of each branch (MW)."},
+        Series{"tap_angle", "branch_tap_angle", &R::tap_angle, &G::nbr, "Phase shift of each branch (rad)."},
+        Series{"tap_module", "branch_tap_module", &R::tap_module, &G::nbr, "Tap ratio of each branch (pu)."},
+        Series{"overloads", "branch_overloads", &R::overloads, &G::nbr,
+               "What each branch carries beyond its rating (MW): negative where power flows from its from end."},
+        Series{"overloads_cost", "branch_overloads_cost", &R::overloads_cost, &G::nbr, "Cost of these overloads."},
+        Series{"hvdc_Pf", "hvdc_pf", &R::hvdc_Pf, &G::nhvdc, "Power into each HVDC line at its from end (MW)."},
+        Series{"hvdc_loading", "hvdc_loading", &R::hvdc_loading, &G::nhvdc,
+               "Loading of each HVDC line (pu of its rating)."},
+        Series{"vsc_Pf", "vsc_pf", &R::vsc_Pf, &G::nvsc, "Power into each converter at its DC side (MW)."},
+        Series{"vsc_Pt", "vsc_pt", &R::vsc_Pt, &G::nvsc, "Power into each converter at its AC side (MW)."},
+        Series{"vsc_Qt", "vsc_qt", &R::vsc_Qt, &G::nvsc, "Reactive power there (MVAr)."},
+        Series{"vsc_It", "vsc_it", &R::vsc_It, &G::nvsc, "Current there (pu)."},
+        Series{"vsc_loading", "vsc_loading", &R::vsc_loading, &G::nvsc, "Loading of each converter (pu)."},
+        Series{"load_power", "load_like_power", &R::load_power, &G::nload, "Power that each load receives (MW)."},
+        Series{"load_shedding", "load_like_shedding", &R::load_shedding, &G::nload,
+               "Power that each load does not receive (MW)."},
+        Series{"load_shedding_cost", "load_like_shedding_cost", &R::load_shedding_cost, &G::nload,
+               "Cost of not delivering it."},
+        Series{"generator_power", "generator_power", &R::generator_power, &G::ngen, "Power of each generator (MW)."},
+        Series{"generator_reactive_power", "generator_reactive_power", &R::generator_reactive_power, &G::ngen,
+               "Reactive power of each generator (MVAr)."},
+        Series{"generator_shedding", "generator_shedding", &R::generator_shedding, &G::ngen,
+               "What each generator with a given power does not feed in (MW)."},
+        Series{"generator_reserve", "generator_reserve", &R::generator_reserve, &G::ngen,
+               "Spinning reserve that each generator holds (MW)."},
+        Series{"generator_cost", "generator_cost", &R::generator_cost, &G::ngen, "Cost of each generator."},
+        Series{"generator_producing", "generator_producing", &R::generator_producing, &G::ngen,
+               "With unit commitment: 1 where a generator runs."},
+        Series{"generator_starting_up", "generator_starting_up", &R::generator_starting_up, &G::ngen,
+               "1 where a generator starts."},
+        Series{"generator_shutting_down", "generator_shutting_down", &R::generator_shutting_down, &G::ngen,
+               "1 where a generator stops."},
+        Series{"generator_invested", "generator_invested", &R::generator_invested, &G::ngen,
+               "1 where a generator stands, 0 where it is a candidate that is not built."},
+        Series{"shunt_like_reactive_power", "shunt_like_reactive_power", &R::shunt_like_reactive_power, &G::nshunt,
+               "Reactive power of each controllable shunt (MVAr)."},
+        Series{"battery_power", "battery_power", &R::battery_power, &G::nbatt,
+               "Power that each battery feeds in (MW); negative where it charges."},
+        Series{"battery_energy", "battery_energy", &R::battery_energy, &G::nbatt,
+               "Energy that each battery holds at the end of the step (MWh)."},
+        Series{"battery_invested", "battery_invested", &R::battery_invested, &G::nbatt, "1 where a battery is built."},
+        Series{"fluid_node_current_level", "fluid_node_current_level", &R::fluid_node_current_level, &G::n_fluid_node,
+               "Water in each reservoir at the end of the step (m³)."},
+        Series{"fluid_node_flow_in", "fluid_node_flow_in", &R::fluid_node_flow_in, &G::n_fluid_node,
+               "Water that reaches each reservoir through rivers and channels (m³/s)."},
+        Series{"fluid_node_flow_out", "fluid_node_flow_out", &R::fluid_node_flow_out, &G::n_fluid_node,
+               "Water that leaves it through them (m³/s)."},
+        Series{"fluid_node_p2x_flow", "fluid_node_p2x_flow", &R::fluid_node_p2x_flow, &G::n_fluid_node,
+               "What power-to-X plants add to it (m³/s)."},
+        Series{"fluid_node_spillage", "fluid_node_spillage", &R::fluid_node_spillage, &G::n_fluid_node,
+               "Water that it spills (m³/s)."},
+        Series{"fluid_node_fluid_value", "fluid_node_fluid_value", &R::fluid_node_fluid_value, &G::n_fluid_node,
+               "What one more m³ in it would be worth."},
+        Series{"fluid_path_flow", "fluid_path_flow", &R::fluid_path_flow, &G::n_fluid_path,
+               "Flow of each river and channel (m³/s)."},
+        Series{"fluid_injection_flow", "fluid_injection_flow", &R::fluid_injection_flow, &G::n_fluid_injection,
+               "Flow through each turbine, pump and power-to-X plant (m³/s)."},
+        Series{"system_fuel", "system_fuel", &R::system_fuel, &G::nfuels, "Use of each fuel."},
+        Series{"system_emissions", "system_emissions", &R::system_emissions, &G::nemissions, "Emission of each gas."},
+        Series{"power_by_technology", "power_by_technology", &R::power_by_technology, &G::ntech,
+               "Power of each technology (MW)."},
+    };
+  }
+};
+
+}  // namespace zelk
