@@ -7,6 +7,15 @@
 
 namespace zelk {
 
+bool dominates(const arma::mat& F, std::uint64_t a, std::uint64_t b) {
+  bool is_better = false;
+  for (std::uint64_t k = 0; k < F.n_cols; ++k) {
+    if (!(F(a, k) <= F(b, k))) return false;
+    is_better = is_better || F(a, k) < F(b, k);
+  }
+  return is_better;
+}
+
 void Population::resize(std::uint64_t n, std::uint64_t n_var, std::uint64_t n_obj, std::uint64_t n_con) {
   X.zeros(n, n_var);
   F.zeros(n, n_obj);
@@ -34,12 +43,7 @@ void Population::update_constraint_violation() {
 bool Population::constrained_dominates(std::uint64_t a, std::uint64_t b) const {
   if (feasible[a] != feasible[b]) return feasible[a] != 0;
   if (!feasible[a]) return CV[a] < CV[b];
-  bool is_better = false;
-  for (std::uint64_t k = 0; k < F.n_cols; ++k) {
-    if (!(F(a, k) <= F(b, k))) return false;
-    is_better = is_better || F(a, k) < F(b, k);
-  }
-  return is_better;
+  return dominates(F, a, b);
 }
 
 std::uint64_t Population::binary_tournament(RandomEngine& engine) const {

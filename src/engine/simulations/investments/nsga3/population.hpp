@@ -10,6 +10,9 @@
 
 namespace zelk {
 
+/// Whether row a of F is as good as row b in every objective and better in one.
+bool dominates(const arma::mat& F, std::uint64_t a, std::uint64_t b);
+
 /// Individuals, one a row.
 struct Population {
   arma::mat X;                       // decisions
@@ -27,7 +30,7 @@ struct Population {
   /// Finds `CV` and `feasible` from the constraints.
   void update_constraint_violation();
 
-  /// Whether a is better than b: as good in every objective and better in one, where both are feasible.
+  /// Whether a is better than b: where both are feasible, whether its objectives dominate.
   bool constrained_dominates(std::uint64_t a, std::uint64_t b) const;
 
   /// The better one of two individuals taken at random.

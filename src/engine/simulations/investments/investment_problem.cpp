@@ -1,0 +1,48 @@
+#include "engine/simulations/investments/investment_problem.hpp"
+
+#include <algorithm>
+#include <utility>
+
+namespace zelk {
+
+InvestmentProblem::InvestmentProblem(const InvestmentGroupTable& groups, Study study, const Logger& logger)
+    : groups_(groups), study_(std::move(study)), logs_(logger) {
+  n_var = groups.size();
+  n_obj = 6;
+  xl = arma::zeros(n_var);
+  xu = arma::ones(n_var);
+}
+
+void InvestmentProblem::study(const std::vector<Combination>& combinations) const {
+  std::vector<Score> scores = study_(combinations);
+  for (std::size_t i = 0; i < combinations.size(); ++i) remember(combinations[i], std::move(scores[i]));
+}
+
+void InvestmentProblem::remember(const Combination& combination, Score score) const {
+  const bool is_failure = arma::all(score.objectives == penalty);
+  const auto is_good = [](double value) { return value < penalty; };  // no NaN is
+  if (!is_failure && !std::ranges::all_of(score.objectives, is_good)) {
+    score.log.add_warning("An objective is not finite, or as large as the penalty of 1e12: choose a larger unit",
+                          groups_.describe(combination));
+    score.objectives.fill(penalty);
+  }
+  objectives_[combination] = score.objectives;
+  logs_.add(studied_.size(), std::move(score.log));
+  studied_.push_back(combination);
+}
+
+void InvestmentProblem::evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) const {
+  if (studied_.empty()) study({Combination(n_var)});
+  std::vector<Combination> fresh;
+  for (arma::uword i = 0; i < X.n_rows; ++i) {
+    Combination combination = to_combination(X.row(i));
+    if (objectives_.try_emplace(combination).second) fresh.push_back(std::move(combination));
+  }
+  if (!fresh.empty()) study(fresh);
+
+  F.set_size(X.n_rows, n_obj);
+  G.set_size(X.n_rows, n_con);
+  for (arma::uword i = 0; i < X.n_rows; ++i) F.row(i) = objectives_.at(to_combination(X.row(i)));
+}
+
+}  // namespace zelk

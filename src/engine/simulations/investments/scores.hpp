@@ -1,0 +1,31 @@
+#pragma once
+
+#include <armadillo>
+#include <string>
+#include <vector>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+
+namespace zelk {
+
+/// All objectives of a combination that cannot stand. Whatever reaches it is as bad.
+constexpr double penalty = 1e12;
+
+/// What a study makes of a combination, and what it has to say.
+struct Score {
+  arma::rowvec objectives;
+  Logger log;
+};
+
+/// Whether an investments evaluation scores by power flows, and not by optimal power flows.
+bool is_scored_by_power_flow(InvestmentsEvaluationObjectives type);
+
+/// What each column of the objectives means. Refuses a kind of objectives that no study stands behind.
+std::vector<std::string> objective_names(InvestmentsEvaluationObjectives type);
+
+/// Losses in MW, and what overloads, voltages and voltage angles beyond their limits cost.
+arma::vec::fixed<4> score_power_flow(const NumericalCircuit& circuit, const NumericPowerFlowResults& results);
+
+}  // namespace zelk
