@@ -26,6 +26,7 @@ void compile_values(Compilation& c, LoadData& data, std::size_t i, const StaticG
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const ExternalGrid& grid) {
   data.S[i] = -c.at(grid.P, grid.Q);
+  data.cost[i] = c.at(grid.cost);
   data.controllable[i] = grid.mode == ExternalGridMode::PV;
   data.is_slack[i] = grid.mode == ExternalGridMode::VD;
   data.vm[i] = c.at(grid.Vm);

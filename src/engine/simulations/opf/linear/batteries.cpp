@@ -99,7 +99,7 @@ void add_given_power(OpfStep& step, std::size_t i, const BatteryPower& power) {
     vars.shedding.at(step.t, i) = shedding;
     step.add_cst(P > 0.0 ? "batt_eq_PB_minus_slack_" : "batt_eq_PB_plus_slack_", i,
                  vars.p.at(step.t, i) + (P > 0.0 ? 1.0 : -1.0) * LpExp(shedding) == P);
-    step.objective.addTerm(*shedding, batteries.cost_1[i]);
+    step.objective.addTerm(*shedding, P > 0.0 ? batteries.cost_1[i] : withdrawal_shedding_cost);
   }
   vars.producing.at(step.t, i) = 1.0;
   vars.e.at(step.t, i) = energy_before(step, i);

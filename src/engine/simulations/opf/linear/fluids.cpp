@@ -6,6 +6,7 @@
 //     flow_in = sum of the flows of the pumps           likewise
 //     flow = max_flow_rate / (efficiency power_bound) |p|
 
+#include <algorithm>
 #include <cmath>
 #include <format>
 #include <functional>
@@ -41,7 +42,9 @@ void add_reservoirs(OpfStep& step) {
     vars.spillage.at(step.t, i) = spillage;
     step.objective.addTerm(*spillage, step.per_unit(nodes.spillage_cost[i]));
     const double lowest = nodes.min_soc[i] * nodes.max_level[i];
-    vars.current_level.at(step.t, i) = step.add_var("level_", i, lowest, nodes.max_soc[i] * nodes.max_level[i]);
+    // A reservoir that begins below its lowest level may stay there.
+    vars.current_level.at(step.t, i) = step.add_var("level_", i, std::min(lowest, step.stored_before.reservoirs[i]),
+                                                    nodes.max_soc[i] * nodes.max_level[i]);
     if (nodes.min_level[i] > lowest) {
       step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], std::format("{:f}", lowest),
                          std::format("{:f}", nodes.min_level[i]), "FluidNode");

@@ -5,9 +5,12 @@
 //     p(t) - p(t-1) <= hours ramp_up,   p(t-1) - p(t) <= hours ramp_down
 //     starting_up - shutting_down = producing(t) - producing(t-1)
 //
+// Ramps count between pmin and pmax: a unit that starts or stops may jump to pmin or from there.
+//
 // A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
 // these slopes grow, the cheapest blocks fill first.
 
+#include <algorithm>
 #include <cmath>
 #include <format>
 
@@ -84,7 +87,8 @@ LpExp add_given_power(OpfStep& step, std::size_t i) {
     const LpVarPtr shedding = step.add_var("gen_shedding_", i, 0.0, std::abs(P0));
     vars.shedding.at(step.t, i) = shedding;
     vars.p.at(step.t, i) = P0 > 0.0 ? P0 - LpExp(shedding) : P0 + LpExp(shedding);
-    cost.addTerm(*shedding, step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i]);
+    const double price = step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i];
+    cost.addTerm(*shedding, P0 > 0.0 ? price : withdrawal_shedding_cost);
   }
   vars.producing.at(step.t, i) = 1.0;
   if (generators.must_run[i]) {
@@ -114,27 +118,44 @@ LpVarPtr add_power(OpfStep& step, std::size_t i) {
   return p;
 }
 
+/// Without limits a unit still draws no power that it couldn't draw before: else two of them would trade without end.
 void set_limits(OpfStep& step, std::size_t i, const LpVarPtr& p) {
-  const GeneratorData& generators = step.nc.generator_data;
-  if (step.options.skip_generation_limits) return;
-  step.model.set_var_bounds(*p, step.per_unit(generators.pmin[i]), step.per_unit(generators.pmax[i]));
+  const double pmin = step.per_unit(step.nc.generator_data.pmin[i]);
+  const double pmax = step.per_unit(step.nc.generator_data.pmax[i]);
+  if (step.options.skip_generation_limits) {
+    step.model.set_var_bounds(*p, std::min(pmin, 0.0), lp_infinity);
+  } else {
+    step.model.set_var_bounds(*p, pmin, pmax);
+  }
 }
 
-void add_ramps(OpfStep& step, std::size_t i) {
+/// The limits of a unit that may stand still: then its power is 0.
+void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpVarPtr& runs, const char* lower,
+                      const char* upper) {
+  const GeneratorData& generators = step.nc.generator_data;
+  step.add_cst(lower, i, p - step.per_unit(generators.pmin[i]) * runs >= 0.0);
+  step.add_cst(upper, i, p - step.per_unit(generators.pmax[i]) * runs <= 0.0);
+}
+
+void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
   if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
+  const auto limit = [&](double ramp, const LpVarPtr& jump) {
+    const double rest = std::max(generators.pmin[i] - ramp, 0.0);
+    return jump ? step.per_unit(ramp) + step.per_unit(rest) * jump : LpExp(step.per_unit(ramp));
+  };
   const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - step.vars.gen_vars.p.at(step.t - 1, i).toExp();
   const double up = step.hours * generators.ramp_up[i];
   if (up <= pmax) {
-    step.add_cst("ramp_up_", i, rise <= step.per_unit(up));
+    step.add_cst("ramp_up_", i, rise <= limit(up, commitment.starting_up));
   } else {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
   }
   const double down = step.hours * generators.ramp_down[i];
   if (down >= -pmax) {
-    step.add_cst("ramp_dwn_", i, -rise <= step.per_unit(down));
+    step.add_cst("ramp_dwn_", i, -rise <= limit(down, commitment.shutting_down));
   } else {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
                        std::format("{:f}", -pmax));
@@ -188,11 +209,12 @@ void add_generators_uc(OpfStep& step) {
       return add_generator_cost(step, i);
     }
     const Commitment commitment = add_commitment(step, i);
-    if (!step.options.skip_generation_limits) {
-      step.add_cst("gen_geq_Pmin_", i, p - step.per_unit(generators.pmin[i]) * commitment.producing >= 0.0);
-      step.add_cst("gen_leq_Pmax_", i, p - step.per_unit(generators.pmax[i]) * commitment.producing <= 0.0);
+    if (step.options.skip_generation_limits) {
+      set_limits(step, i, p);
+    } else {
+      add_limits_while(step, i, p, commitment.producing, "gen_geq_Pmin_", "gen_leq_Pmax_");
     }
-    add_ramps(step, i);
+    add_ramps(step, i, commitment);
     return add_generator_cost(step, i, commitment);
   });
 }
@@ -200,14 +222,20 @@ void add_generators_uc(OpfStep& step) {
 // Units at some buses may only go up, at others only down; all others stay where they are.
 void add_generators_redispatch(OpfStep& step) {
   const GeneratorData& generators = step.nc.generator_data;
-  const InterAggregationInfo& areas = *step.options.inter_aggregation_info;
   GenerationVars& vars = step.vars.gen_vars;
+  const auto buses_of = [&](const std::unordered_set<std::size_t>& side) {
+    std::unordered_set<std::size_t> buses;
+    for (const std::size_t bus : side) buses.insert(step.merged_bus(bus));
+    return buses;
+  };
+  const auto up_buses = buses_of(step.options.inter_aggregation_info->up_buses);
+  const auto down_buses = buses_of(step.options.inter_aggregation_info->down_buses);
   add_each_generator(step, [&](std::size_t i) -> LpExp {
     const auto bus = static_cast<std::size_t>(generators.bus_idx[i]);
-    const bool may_rise = areas.up_buses.contains(bus);
+    const bool may_rise = up_buses.contains(bus);
     const double P0 = step.per_unit(generators.p[i]);
     vars.invested.at(step.t, i) = 1.0;
-    if (!may_rise && !areas.down_buses.contains(bus)) {
+    if (!may_rise && !down_buses.contains(bus)) {
       vars.p.at(step.t, i) = P0;
       return {};
     }
@@ -217,6 +245,11 @@ void add_generators_redispatch(OpfStep& step) {
     step.add_cst(may_rise ? "gen_p_up_" : "gen_p_down_", i, p - dp == P0);
     warn_of_must_run(step, i, no_commitment);
     set_limits(step, i, p);
+    if (P0 < p->lb || P0 > p->ub) {
+      step.log.add_warning("A unit beyond its limits stays there unless the redispatch brings it back",
+                           generators.names[i], std::format("{:f}", generators.p[i]));
+      step.model.set_var_bounds(*p, std::min(p->lb, P0), std::max(p->ub, P0));
+    }
     return linear_cost(step, i);
   });
 }
@@ -228,9 +261,9 @@ void add_generators_expansion(OpfStep& step) {
   add_each_generator(step, [&](std::size_t i) {
     const LpVarPtr p = add_power(step, i);
     warn_of_must_run(step, i, no_commitment);
-    set_limits(step, i, p);
     add_ramps(step, i);
     if (!generators.investment_candidate[i]) {
+      set_limits(step, i, p);
       invested.at(step.t, i) = 1.0;
       return linear_cost(step, i);
     }
@@ -240,7 +273,7 @@ void add_generators_expansion(OpfStep& step) {
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
     if (step.t > 0) step.add_cst("persist_", i, invested.at(step.t - 1, i).toExp() - built <= 0.0);
-    step.add_cst("max_prod_", i, p - pmax * built <= 0.0);
+    add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
     return linear_cost(step, i);
   });
 }

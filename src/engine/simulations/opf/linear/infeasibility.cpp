@@ -6,8 +6,10 @@
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <format>
 #include <functional>
+#include <ranges>
 
 #include "engine/grid/device_classes.hpp"
 
@@ -15,11 +17,13 @@ namespace zelk {
 
 namespace {
 
-/// What the rows whose names begin like this ask for.
+/// What the columns and rows whose names begin like this stand for.
 struct Meaning {
   std::string_view prefix;
   const char* text;
   std::function<std::string(const MultiCircuit&, std::size_t)> device = {};
+  const char* unit = "";    // of the row, where its breach tells something
+  double missing_if = 1.0;  // the sign that a breach has where something is missing
 };
 
 template <typename List>
@@ -34,29 +38,33 @@ const std::vector<Meaning>& meanings() {
   const auto battery = name_in(&Assets::batteries);
   const auto node = name_in(&Assets::fluid_nodes);
   static const std::vector<Meaning> table{
-      {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses)},
-      {"copper_plate_", "the power balance of the grid"},
+      {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), "MW"},
+      {"copper_plate_", "the power balance of the grid", {}, "MW"},
       {"island_bus_", "the angle of a bus by itself", name_in(&Assets::buses)},
       {"ramp_", "a ramp of a generator", generator},
       {"gen_quad_", "the cost curve of a generator", generator},
       {"gen_reserve_", "the reserve of a generator", generator},
       {"gen_", "the limits of a generator", generator},
+      {"min_prod_", "the limits of a candidate", generator},
       {"max_prod_", "the limits of a candidate", generator},
       {"persist_", "the building of a candidate", generator},
       {"binary_bat_", "the commitment of a battery", battery},
       {"binary_", "the commitment of a generator", generator},
-      {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas)},
+      {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
       {"batt_energy_", "the energy of a battery", battery},
       {"batt_", "the limits of a battery", battery},
       {"hvdc_", "the droop of an HVDC line", name_in(&Assets::hvdc_lines)},
-      {"nodal_balance_", "the water of a reservoir", node},
+      {"nodal_balance_", "the water of a reservoir", node, "m³", -1.0},
       {"turbine_river_", "the water of the turbines at a reservoir", node},
       {"pump_river_", "the water of the pumps at a reservoir", node},
+      {"level_", "the levels of a reservoir", node},
+      {"Va_", "the angles of a bus", name_in(&Assets::buses)},
+      {"Vm_", "the voltages of a bus", name_in(&Assets::buses)},
   };
   return table;
 }
 
-/// The model whose rows may be broken, and for each row the sum of its breaches.
+/// The model whose rows may be broken, and for each row by how much: what has to be added on its left side.
 std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
   LpModel elastic = model;
   std::vector<LpExp> breaches;
@@ -64,50 +72,80 @@ std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
   LpExp total;
   for (const LpCstPtr& row : model.constraints()) {
     LpExp& breach = breaches.emplace_back();
-    LpCst& loose = *rows.emplace_back(std::make_shared<LpCst>(*row));
     const auto may_break = [&](double sign) {
       const LpVarPtr s = elastic.add_var("", 0.0);
-      loose.expr.addTerm(*s, sign);
-      breach += s;
+      breach.addTerm(*s, sign);
+      total += s;
     };
     if (row->sense != LpConstraintType::LEQ) may_break(1.0);
     if (row->sense != LpConstraintType::GEQ) may_break(-1.0);
-    total += breach;
+    rows.emplace_back(std::make_shared<LpCst>(*row))->expr += breach;
   }
   elastic.set_constraints(rows);
   elastic.minimize(std::move(total));
   return {std::move(elastic), std::move(breaches)};
 }
 
-/// The two numbers at the end of a row's name: its step and its device.
-std::pair<std::size_t, std::size_t> read_position(std::string_view name, std::string_view prefix) {
-  const auto digit = std::ranges::find_if(name.substr(prefix.size()), [](char c) { return c >= '0' && c <= '9'; });
-  const std::string numbers(digit, name.end());
-  const std::size_t underscore = numbers.find('_');
-  if (numbers.empty() || underscore == std::string::npos) return {0, 0};
-  return {std::strtoull(numbers.c_str(), nullptr, 10), std::strtoull(numbers.c_str() + underscore + 1, nullptr, 10)};
-}
+/// Tells the clashes in the words of the grid.
+class Explanation {
+ public:
+  Explanation(const MultiCircuit& grid, const std::vector<std::uint64_t>& time_indices, Logger& log)
+      : grid_(grid), time_indices_(time_indices), log_(log) {}
+
+  /// `name` is that of a column or row.
+  void tell(std::string_view name, double breach = 0.0) {
+    constexpr int most = 10;
+    const auto meaning = std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
+    if (meaning == meanings().end() || told_ == most) return;
+    const auto [t, device] = read_position(name);
+    std::string amount;
+    if (*meaning->unit != '\0') {
+      const double missing =
+          breach * meaning->missing_if * (meaning->unit == std::string_view("MW") ? grid_.Sbase : 1.0);
+      amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning->unit, missing > 0.0 ? "little" : "much");
+    }
+    log_.add_error(std::format("Nothing meets all limits. What clashes: {}", meaning->text),
+                   std::format("{}@t={}", meaning->device ? meaning->device(grid_, device) : "", time_indices_.at(t)),
+                   amount);
+    ++told_;
+  }
+
+  bool has_told() const { return told_ > 0; }
+
+ private:
+  /// The first two numbers that stand by themselves in a name: its step and its device.
+  static std::pair<std::size_t, std::size_t> read_position(std::string_view name) {
+    std::vector<std::size_t> numbers;
+    for (const auto word : std::views::split(name, '_')) {
+      const bool is_number = !word.empty() && std::ranges::all_of(word, [](char c) { return c >= '0' && c <= '9'; });
+      if (is_number) numbers.push_back(std::stoull(std::string(word.begin(), word.end())));
+    }
+    numbers.resize(std::max<std::size_t>(numbers.size(), 2));
+    return {numbers[0], numbers[1]};
+  }
+
+  const MultiCircuit& grid_;
+  const std::vector<std::uint64_t>& time_indices_;
+  Logger& log_;
+  int told_ = 0;
+};
 
 }  // namespace
 
 void explain_infeasibility(const LpModel& model, const MultiCircuit& grid,
                            const std::vector<std::uint64_t>& time_indices, Logger& log) {
+  Explanation explanation(grid, time_indices, log);
+  for (const LpVarPtr& var : model.vars()) {
+    if (var->lb > var->ub) explanation.tell(var->name);
+  }
+  if (explanation.has_told()) return;
+
   const auto [elastic, breaches] = make_elastic(model);
   const LpResult result = elastic.solve(MIPSolvers::HIGHS, false, 1);
-  if (!result.optimal) return;
   constexpr double noise = 1e-6;
-  constexpr int most = 10;
-  int told = 0;
-  for (std::size_t i = 0; i < breaches.size() && told < most; ++i) {
-    if (result.getExpValue(breaches[i]) <= noise) continue;
-    const std::string& name = model.constraints()[i]->name;
-    const auto meaning = std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
-    if (meaning == meanings().end()) continue;
-    const auto [t, device] = read_position(name, meaning->prefix);
-    log.add_error(std::format("Nothing meets all limits. What clashes: {}", meaning->text),
-                  meaning->device ? meaning->device(grid, device) : "",
-                  t < time_indices.size() ? std::format("time step {}", time_indices[t]) : "");
-    ++told;
+  for (std::size_t i = 0; result.optimal && i < breaches.size(); ++i) {
+    const double breach = result.getExpValue(breaches[i]);
+    if (std::abs(breach) > noise) explanation.tell(model.constraints()[i]->name, breach);
   }
 }
 

@@ -37,11 +37,12 @@ void switch_off_at_dead_buses(NumericalCircuit& nc) {
 
 void add_voltages(OpfStep& step) {
   const BusData& buses = step.nc.bus_data;
+  const bool has_network = step.options.zonal_grouping == ZonalGrouping::NoGrouping;
   for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
     const bool is_dc = buses.is_dc[bus];
     LpAtom& vm = step.vars.bus_vars.vm.at(step.t, bus);
     vm = 1.0;
-    if (!buses.active[bus]) continue;
+    if (!buses.active[bus] || !has_network) continue;
     if (is_dc) {
       vm = step.add_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
     } else {
@@ -55,7 +56,7 @@ void copy_to_merged_buses(OpfStep& step) {
   if (!step.nc.branches_reduced) return;
   BusVars& vars = step.vars.bus_vars;
   for (std::size_t bus = 0; bus < step.nc.bus_data.nbus; ++bus) {
-    const auto first = static_cast<std::size_t>(step.nc.bus_map[bus]);
+    const std::size_t first = step.merged_bus(bus);
     for (LpMat* cells : {&vars.va, &vars.vm, &vars.kirchhoff}) cells->at(step.t, bus) = cells->at(step.t, first);
   }
 }
@@ -82,19 +83,22 @@ void add_units(OpfStep& step) {
   add_batteries(step);
 }
 
-/// How much more the capacity nodes could feed in, or draw.
+/// How much more the capacity nodes could feed in, or draw. Nothing where a bus is out of service.
 void add_nodal_capacity(OpfStep& step) {
   constexpr double most = 9999.9;  // per unit
   constexpr double worth = 100.0;  // more than any unit costs per MWh
+  const double sign = step.options.nodal_capacity_sign >= 0.0 ? 1.0 : -1.0;
   const arma::uvec nodes = step.options.capacity_nodes_idx_in.value_or(arma::uvec());
   for (std::size_t k = 0; k < nodes.n_elem; ++k) {
+    const std::size_t bus = step.merged_bus(nodes[k]);
+    LpAtom& balance = step.vars.bus_vars.bus_balance.at(step.t, bus);
+    if (!step.nc.bus_data.active[bus]) continue;
     const LpVarPtr capacity = step.add_var("nodal_capacity_", k, 0.0, most);
-    step.vars.nodal_capacity.at(step.t, k) = capacity;
+    const LpExp power = sign * LpExp(capacity);
     step.objective.addTerm(*capacity, -worth);
-    const double sign = step.options.nodal_capacity_sign >= 0.0 ? 1.0 : -1.0;
-    for (LpMat* sum : {&step.vars.bus_vars.bus_balance, &step.vars.bus_vars.bus_injection}) {
-      sum->at(step.t, nodes[k]).ensureMutableExp().addTerm(*capacity, sign);
-    }
+    step.vars.nodal_capacity.at(step.t, k) = power;
+    balance += power;
+    step.vars.bus_vars.bus_injection.at(step.t, bus) += power;
   }
 }
 

@@ -3,13 +3,34 @@
 //
 //     D = P + I V + G V²
 //
-// A load may receive less than that, at the price of shedding it. What feeds in is never shed.
+// A load may receive less than that, at the price of shedding it. So may what feeds in, such as a static generator,
+// feed in less: dear as that is, it happens where nobody else can take the power.
 
+#include <algorithm>
 #include <complex>
 
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
 namespace zelk {
+
+namespace {
+
+/// Buses that a unit can reach. At any other there is no voltage, and shunts draw nothing.
+std::vector<bool> find_live_buses(const NumericalCircuit& nc) {
+  std::vector<bool> is_live(nc.bus_data.nbus);
+  for (const GeneratorData* units : {&nc.generator_data, static_cast<const GeneratorData*>(&nc.battery_data)}) {
+    for (std::size_t i = 0; i < units->nelm; ++i) {
+      if (units->active[i]) is_live[units->bus_idx[i]] = true;
+    }
+  }
+  for (const arma::uvec& island : find_islands(nc.get_adjacency(true), nc.bus_data.active)) {
+    const bool has_unit = std::ranges::any_of(island, [&](arma::uword bus) { return is_live[bus]; });
+    for (const arma::uword bus : island) is_live[bus] = has_unit;
+  }
+  return is_live;
+}
+
+}  // namespace
 
 void add_loads(OpfStep& step) {
   const LoadData& loads = step.nc.load_data;
@@ -19,10 +40,10 @@ void add_loads(OpfStep& step) {
     const double V = std::abs(step.nc.bus_data.Vbus[loads.bus_idx[i]]);
     const double D = step.per_unit(loads.S[i].real() + loads.I[i].real() * V + loads.Y[i].real() * V * V);
     vars.p.at(step.t, i) = D;
-    if (D > 0.0) {
-      const LpVarPtr shedding = step.add_var("load_shedding_", i, 0.0, D);
+    if (D != 0.0) {
+      const LpVarPtr shedding = step.add_var("load_shedding_", i, 0.0, std::abs(D));
       vars.shedding.at(step.t, i) = shedding;
-      vars.p.at(step.t, i) = D - LpExp(shedding);
+      vars.p.at(step.t, i) = D > 0.0 ? D - LpExp(shedding) : D + LpExp(shedding);
       const LpExp cost = loads.cost[i] * LpExp(shedding);
       step.objective += cost;
       vars.cost.at(step.t, i) = cost;
@@ -33,10 +54,13 @@ void add_loads(OpfStep& step) {
 
 void add_shunts(OpfStep& step) {
   const ShuntData& shunts = step.nc.shunt_data;
+  const arma::vec G = arma::real(shunts.Y) % arma::conv_to<arma::vec>::from(shunts.active);
+  if (G.is_empty() || G.is_zero()) return;
+  const std::vector<bool> is_live = find_live_buses(step.nc);
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
-    const double G = step.per_unit(shunts.Y[i].real());
-    if (!shunts.active[i] || G == 0.0) continue;
-    step.add_demand(shunts.bus_idx[i], G * std::norm(step.nc.bus_data.Vbus[shunts.bus_idx[i]]));
+    const arma::sword bus = shunts.bus_idx[i];
+    if (G[i] == 0.0 || !is_live[bus]) continue;
+    step.add_demand(bus, step.per_unit(G[i]) * std::norm(step.nc.bus_data.Vbus[bus]));
   }
 }
 

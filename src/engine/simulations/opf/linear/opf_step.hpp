@@ -16,6 +16,9 @@ struct StoredEnergy {
   arma::vec reservoirs;  // m³
 };
 
+/// What each MWh costs that a unit does not draw although it is told to: as much as that of a load by default.
+inline constexpr double withdrawal_shedding_cost = 1200.0;
+
 /// A time step on its way into the model of its group. Each block adds the columns, rows and costs of a family of
 /// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables.
 ///
@@ -34,6 +37,11 @@ struct OpfStep {
   Logger& log;
 
   double per_unit(double value) const { return value / nc.Sbase; }
+
+  /// The bus of the circuit that stands for one of the grid: another one behind a closed switch.
+  std::size_t merged_bus(std::size_t bus) const {
+    return nc.branches_reduced && bus < nc.bus_map.size() ? nc.bus_map[bus] : bus;
+  }
 
   /// "gen_p_3_12" of device 12 at step 3.
   std::string name(const char* prefix, std::size_t i) const;

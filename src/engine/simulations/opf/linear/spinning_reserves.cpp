@@ -1,6 +1,8 @@
 // What the running units of an area could feed in at once, on top of what they do:
 //
 //     p + reserve <= pmax producing,   sum of the reserves of an area >= its requirement
+//
+// A candidate that is not built holds none either.
 
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -17,9 +19,11 @@ void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
     const double pmax = step.per_unit(generators.pmax[i]);
     const LpVarPtr reserve = step.add_var("gen_reserve_", i, 0.0, std::max(pmax, 0.0));
     vars.reserve.at(step.t, i) = reserve;
-    const LpAtom& producing = vars.producing.at(step.t, i);
-    const bool has_binary = std::holds_alternative<LpVarPtr>(producing.value);
-    const LpExp available = has_binary ? pmax * producing.toExp() : LpExp(pmax);
+    LpExp available = pmax;
+    for (const LpMat* binary : {&vars.producing, &vars.invested}) {
+      const auto* stands = std::get_if<LpVarPtr>(&binary->at(step.t, i).value);
+      if (stands) available = pmax * LpExp(*stands);
+    }
     step.add_cst("gen_reserve_headroom_", i, vars.p.at(step.t, i) + LpExp(reserve) <= available);
     reserves[area] += reserve;
   }
