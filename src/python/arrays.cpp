@@ -130,10 +130,10 @@ CROSS_BOTH_WAYS(arma::Col<arma::sword>)
 CROSS_BOTH_WAYS(arma::Col<arma::uword>)
 CROSS_BOTH_WAYS(arma::Col<arma::cx_double>)
 CROSS_BOTH_WAYS(arma::Mat<double>)
+CROSS_BOTH_WAYS(arma::Mat<arma::uword>)
 CROSS_BOTH_WAYS(arma::Mat<arma::cx_double>)
 CROSS_BOTH_WAYS(arma::SpMat<double>)
 CROSS_BOTH_WAYS(arma::SpMat<int>)
 CROSS_BOTH_WAYS(arma::SpMat<arma::cx_double>)
-template py::object to_python<>(const arma::Mat<arma::uword>& matrix);
 
 }  // namespace zelk

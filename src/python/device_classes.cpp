@@ -56,6 +56,8 @@ void declare_groups(py::module_& m) {
   declare<ModellingAuthority, EditableDevice>(m, "ModellingAuthority", "The body that maintains a part of the model.");
   declare<MarketUnit, EditableDevice>(m, "MarketUnit", "Trading unit that generators belong to with a share.");
   declare<Owner, EditableDevice>(m, "Owner", "Owner of equipment.");
+  declare<InterAggregationInfo, EditableDevice>(
+      m, "InterAggregationInfo", "Where generation may go up and where down when power is redispatched between areas.");
 
   declare<ContingencyGroup, EditableDevice>(m, "ContingencyGroup", "Events that happen together.");
   declare<Contingency, EditableDevice>(m, "Contingency", "One event on one device; `prop` says what `value` means.");

@@ -158,6 +158,19 @@ void bind_organisations() {
       .def_readwrite("color", &Owner::color, "Color in diagrams.");
 }
 
+void bind_redispatch() {
+  using Buses = std::unordered_set<std::size_t>;
+  declared<InterAggregationInfo>()
+      .def(py::init<Buses, Buses, std::string, const std::string&, std::string>(), py::arg("up_buses") = Buses(),
+           py::arg("down_buses") = Buses(), py::arg("name") = "", py::arg("idtag") = "", py::arg("code") = "",
+           "Constructor for InterAggregationInfo.\n\n:param up_buses: Positions of the buses whose units may only go "
+           "up\n:param down_buses: Positions of those whose units may only go down\n:param name: Name\n:param idtag: "
+           "ID tag\n:param code: Code")
+      .def_readwrite("up_buses", &InterAggregationInfo::up_buses, "Positions of the buses whose units may only go up.")
+      .def_readwrite("down_buses", &InterAggregationInfo::down_buses,
+                     "Positions of the buses whose units may only go down.");
+}
+
 void bind_technologies_and_fuels() {
   auto gas = record_class<EmissionGas>("EmissionGas", "Name of the emission gas", "ID tag for the emission gas",
                                        "Code for the emission gas", "Fuel");
@@ -216,6 +229,7 @@ void bind_groups() {
   bind_remedial_actions();
   bind_investments();
   bind_organisations();
+  bind_redispatch();
   bind_technologies_and_fuels();
   bind_associations();
 }

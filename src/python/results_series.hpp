@@ -19,21 +19,34 @@ inline const char* an_element(std::size_t CircuitSizes::* family) {
   if (family == &C::ngen) return "a generator";
   if (family == &C::nbatt) return "a battery";
   if (family == &C::nshunt) return "a shunt, the controllable ones last";
+  if (family == &C::nload) return "a load, static generator, external grid or current injection, in this order";
+  if (family == &C::n_fluid_node) return "a reservoir";
+  if (family == &C::n_fluid_path) return "a river or channel";
+  if (family == &C::n_fluid_injection) return "a turbine, pump or power-to-X plant, in this order";
+  if (family == &C::nfuels) return "a fuel";
+  if (family == &C::nemissions) return "a gas";
+  if (family == &C::ntech) return "a technology";
   return "a bus";
 }
 
-/// Binds a series of results under a name: an array with one row a time step, in one copy.
+template <typename Series>
+std::string series_doc(const Series& series) {
+  return std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) + ".";
+}
+
+/// An array with one row a time step, in one copy.
+template <typename Value>
+py::array_t<Value> rows_of_steps(const arma::Mat<Value>& series) {
+  return py::array_t<Value>({series.n_cols, series.n_rows}, series.memptr());
+}
+
+/// Binds a series of results under a name.
 template <typename Class, typename Series>
 void def_result(Class& cls, const char* name, const Series& series) {
   using Results = typename Class::type;
   cls.def_property_readonly(
-      name,
-      [matrix = series.matrix](const Results& results) {
-        const auto& values = results.*matrix;
-        using Value = typename std::remove_cvref_t<decltype(values)>::elem_type;
-        return py::array_t<Value>({values.n_cols, values.n_rows}, values.memptr());
-      },
-      (std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) + ".").c_str());
+      name, [matrix = series.matrix](const Results& results) { return rows_of_steps(results.*matrix); },
+      series_doc(series).c_str());
 }
 
 /// Binds every series that the results name.

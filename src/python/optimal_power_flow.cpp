@@ -1,0 +1,198 @@
+#include "engine/simulations/opf/optimal_power_flow.hpp"
+
+#include <algorithm>
+#include <cctype>
+#include <format>
+
+#include "python/arrays.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+#include "python/results_series.hpp"
+#include "python/settings.hpp"
+
+namespace zelk {
+
+namespace {
+
+void bind_options(py::module_& m) {
+  using O = OptimalPowerFlowOptions;
+  auto cls = device_class<O>(m, "OptimalPowerFlowOptions", R"(Settings of both optimal power flows.
+
+What begins with *acopf* or *ips* is for the one with alternating current, most of the others for the linear one.)");
+  def_settings(
+      cls, "Constructor for OptimalPowerFlowOptions.",
+      optional(&O::dispatch_mode, "dispatch_mode",
+               "What is decided: the output of units alone, which of them run, what is built, or how much more the "
+               "grid could take."),
+      optional(&O::solver_type, "solver_type", "Solver of linear programs."),
+      optional(&O::zonal_grouping, "zonal_grouping", "Anything but *NoGrouping*: a single bus without a network."),
+      optional(&O::time_grouping, "time_grouping",
+               "Which steps are planned together. What stores hold at the end of a group goes on to the next."),
+      optional(&O::skip_generation_limits, "skip_generation_limits", "Units and batteries may exceed their limits."),
+      optional(&O::consider_contingencies, "consider_contingencies",
+               "Flows keep to the contingency ratings after each contingency, too."),
+      optional(&O::contingency_groups_used, "contingency_groups_used", "Those to consider; None means all."),
+      optional(&O::ramp_constraints, "ramp_constraints", "Units keep to their ramps."),
+      optional(&O::consider_time_up_down, "consider_time_up_down", "Accepted for compatibility."),
+      optional(&O::area_spinning_reserve, "area_spinning_reserve", "Each area holds the spinning reserve it asks for."),
+      optional(&O::lodf_threshold, "lodf_threshold", "Smaller effects of an outage on a flow are left out."),
+      optional(&O::inter_aggregation_info, "inter_aggregation_info",
+               "Where units go up and where down; *InterAreaRedispatch* needs it."),
+      optional(&O::nodal_capacity_sign, "nodal_capacity_sign",
+               "0 and more: what the capacity nodes could feed in. Below: what they could draw."),
+      optional(&O::capacity_nodes_idx_in, "capacity_nodes_idx_in",
+               "Positions of the buses whose capacity *NodalCapacity* looks for."),
+      optional(&O::use_glsk_as_cost, "use_glsk_as_cost", "Take the units' shift keys in place of their costs."),
+      optional(&O::add_losses_approximation, "add_losses_approximation", "Branches have losses."),
+      optional(&O::verbose, "verbose", "1 and more: tell on the console how the solution goes on."),
+      optional(&O::robust, "robust", "Accepted for compatibility."),
+      optional(&O::acopf_mode, "acopf_mode",
+               "*ACOPFslacks*: flows and voltages may leave their limits at a cost; otherwise they may not."),
+      optional(&O::ips_method, "ips_method", "Accepted for compatibility."),
+      optional(&O::ips_tolerance, "ips_tolerance", "Tolerance of the interior-point solver."),
+      optional(&O::ips_iterations, "ips_iterations", "Most iterations of it."),
+      optional(&O::ips_trust_radius, "ips_trust_radius", "Share of a step that it tries first."),
+      optional(&O::ips_init_with_pf, "ips_init_with_pf", "Start from a power flow."),
+      optional(&O::ips_control_q_limits, "ips_control_q_limits", "Units keep to their capability curves."),
+      optional(&O::acopf_v0, "acopf_v0", "Voltages to start from, one a bus (pu)."),
+      optional(&O::acopf_s0, "acopf_s0", "Power that enters at each bus at the start (pu)."),
+      optional(&O::acopf_pf_converged, "acopf_pf_converged", "Whether the given start solves a power flow."),
+      optional(&O::quadratic_costs, "quadratic_costs", "Quadratic costs count, in four blocks."));
+}
+
+template <typename Value>
+void set_row(arma::Mat<Value>& series, std::size_t t, const arma::Col<Value>& row) {
+  if (t >= series.n_cols) throw std::out_of_range("Mat::row(): index out of bounds");
+  if (row.n_elem != series.n_rows) {
+    throw std::logic_error(
+        std::format("copy into submatrix: incompatible matrix dimensions: 1x{} and 1x{}", series.n_rows, row.n_elem));
+  }
+  series.col(t) = row;
+}
+
+/// Binds a matrix that Python may replace as a whole, in any size, or row by row.
+template <typename Class, typename Results, typename Value, typename SetRow = decltype(&set_row<Value>)>
+void def_matrix(Class& cls, std::string name, arma::Mat<Value> Results::* matrix, const std::string& doc,
+                SetRow set = &set_row<Value>) {
+  cls.def_property(
+      name.c_str(), [matrix](const Results& results) { return rows_of_steps(results.*matrix); },
+      [matrix](Results& results, const arma::Mat<Value>& rows) { results.*matrix = rows.st(); }, doc.c_str());
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+  cls.def(("set_" + name + "_row").c_str(),
+          [matrix, set](Results& results, std::size_t t, const arma::Col<Value>& row) { set(results.*matrix, t, row); },
+          py::arg("t"), py::arg("row"), "Set the values of a time step.");
+}
+
+/// Binds a quantity of the whole grid, with one value a time step.
+template <typename Class, typename Results>
+void def_system_series(Class& cls, const std::string& name, arma::vec Results::* values, const char* doc) {
+  cls.def_readwrite(name.c_str(), values, doc);
+  cls.def(("set_" + name + "_row").c_str(),
+          [values](Results& results, std::size_t t, double val) { (results.*values)(t) = val; }, py::arg("t"),
+          py::arg("val"), "Set the value of a time step.");
+}
+
+/// The matrix gets as many columns as the row has. Rows of other widths are lost.
+void set_nodal_capacity_row(arma::mat& capacity, std::size_t t, const arma::vec& row) {
+  if (t < capacity.n_cols && row.n_elem != capacity.n_rows) capacity.zeros(row.n_elem, capacity.n_cols);
+  set_row(capacity, t, row);
+}
+
+void bind_results_over_time(py::module_& m) {
+  using R = OptimalPowerFlowResults;
+  py::class_<R, ResultsTemplate> cls(m, "OptimalPowerFlowResults", py::module_local(),
+                                     R"(Dispatch of a grid over its time steps, and what it costs.
+
+The arrays have a row for each time step of the grid and a column for each device, in the order of the grid's lists.)");
+  cls.def(
+      py::init([](std::size_t n, std::size_t m, std::size_t ngen, std::size_t nbat, std::size_t nsh, std::size_t nload,
+                  std::size_t nhvdc, std::size_t nvsc, std::size_t n_fluid_node, std::size_t n_fluid_path,
+                  std::size_t n_fluid_injection, std::size_t nfuels, std::size_t nemissions, std::size_t ntech,
+                  const arma::vec& time_array, const std::optional<ClusteringResults>& clustering_results) {
+        const CircuitSizes sizes{.nbus = n,
+                                 .nbr = m,
+                                 .nhvdc = nhvdc,
+                                 .nvsc = nvsc,
+                                 .nload = nload,
+                                 .ngen = ngen,
+                                 .nbatt = nbat,
+                                 .nshunt = nsh,
+                                 .n_fluid_node = n_fluid_node,
+                                 .n_fluid_path = n_fluid_path,
+                                 .n_fluid_injection = n_fluid_injection,
+                                 .nfuels = nfuels,
+                                 .nemissions = nemissions,
+                                 .ntech = ntech};
+        return R(sizes, time_array, clustering_results);
+      }),
+      py::arg("n"), py::arg("m"), py::arg("ngen"), py::arg("nbat"), py::arg("nsh"), py::arg("nload"), py::arg("nhvdc"),
+      py::arg("nvsc"), py::arg("n_fluid_node"), py::arg("n_fluid_path"), py::arg("n_fluid_injection"),
+      py::arg("nfuels"), py::arg("nemissions"), py::arg("ntech"), py::arg("time_array"),
+      py::arg("clustering_results") = py::none(),
+      R"(Results of zeros: of n buses, m branches, and so on.
+
+:param time_array: Time stamp of each step.
+:param clustering_results: The selection of time steps that the results belong to.)");
+
+  for_each_series<R>([&](const auto& series) { def_matrix(cls, series.name, series.matrix, series_doc(series)); });
+  def_matrix(cls, "nodal_capacity", &R::nodal_capacity,
+             "What each capacity node could feed in or draw (MW).\n\nOne row a time step, one column a node.",
+             &set_nodal_capacity_row);
+  def_system_series(cls, "system_energy_cost", &R::system_energy_cost, "Cost of energy at each time step (per MWh).");
+  def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost, "Cost of each time step.");
+  cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
+      .def_readwrite("rates", &R::rates, "Rating of each branch (MVA).")
+      .def_readwrite("contingency_rates", &R::contingency_rates, "Rating of each branch in contingencies (MVA).")
+      .def_readwrite("contingency_flows_list", &R::contingency_flows_list, "Flows after contingencies (MW).")
+      .def_readwrite("contingency_indices_list", &R::contingency_indices_list,
+                     "Positions of the branches and contingencies that they belong to.")
+      .def_readwrite("contingency_flows_slacks_list", &R::contingency_flows_slacks_list,
+                     "What these flows exceed the ratings by (MW).");
+}
+
+void bind_functions(py::module_& m) {
+  m.def(
+      "optimal_power_flow",
+      [](const MultiCircuit& grid, const OptimalPowerFlowOptions& options, int n_threads,
+         const std::optional<std::vector<std::uint64_t>>& time_indices, const std::optional<Logger>& logger,
+         const std::optional<ClusteringResults>& clustering_results) {
+        return optimal_power_flow(grid, options, n_threads, time_indices, logger.value_or(Logger()),
+                                  clustering_results);
+      },
+      py::arg("grid"), py::arg_v("options", OptimalPowerFlowOptions(), "OptimalPowerFlowOptions()"),
+      py::arg("n_threads") = 0, py::arg("time_indices") = py::none(), py::arg("logger_") = py::none(),
+      py::arg("clustering_results") = py::none(), R"(
+Find the cheapest dispatch of a grid over time, by a linear model of its network.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid with its time series and costs.
+options : OptimalPowerFlowOptions
+    What is decided, and which limits hold. Steps that ``time_grouping`` puts together are planned together.
+n_threads : int
+    Number of threads; 0 means all.
+time_indices : list of int, optional
+    Sub-set of time steps to plan.
+logger_ : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+clustering_results : ClusteringResults, optional
+    The selection of time steps that the results belong to.
+
+Returns
+-------
+OptimalPowerFlowResults
+    One row a time step; the steps that were not asked for are zero, and so are those without a solution. Its ``logger``
+    tells which limits clash there.
+)");
+}
+
+}  // namespace
+
+void bind_optimal_power_flow(py::module_& m) {
+  bind_options(m);
+  bind_results_over_time(m);
+  bind_functions(m);
+}
+
+}  // namespace zelk
