@@ -711,6 +711,36 @@ TEST_CASE("in the linear power flow a converter may follow the angle between two
   }
 }
 
+TEST_CASE("the linear power flow solves no converter whose controls contradict each other, and names who gives way") {
+  struct {
+    Control first;
+    Control second;
+    bool converged;
+    std::string said;
+  } const cases[] = {
+      {{Vm_dc, 1.01}, {Q_ac, 0.0}, true, "Set point out of reach: another device holds this voltage"},
+      {{Vm_dc, 1.0}, {P_dc, 20.0}, false, "Not solved: the controls of a converter contradict each other"},
+      {{P_dc_droop, 0.1}, {P_ac, -20.0}, false, "Not solved: the controls of a converter contradict each other"},
+      {{P_ac, -20.0}, {P_dc, 20.0}, true, ""},
+      {{Vm_ac, 1.0}, {Q_ac, 5.0}, true, "The controls of a converter leave its active power open: it carries none"},
+      {{Q_ac, 0.0}, {P_dc_droop, 2.0}, true, "Set point out of reach: the device stands at its limit"},
+  };
+  for (const auto& c : cases) {
+    INFO(converter_control_type_to_text(c.first.type), ", ", converter_control_type_to_text(c.second.type));
+    TwoAreas areas;
+    convert(areas.grid, areas.dcb, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+    const auto converter = convert(areas.grid, areas.dcb, areas.b2, c.first, c.second);
+    converter->control2_droop_val_max = 0.99;
+    const NumericPowerFlowResults results = solve_linear(areas.grid);
+    CHECK(results.converged == c.converged);
+    std::string said;
+    for (const LogEntry& entry : results.logger.entries) {
+      if (entry.device == converter->name) said += entry.msg;
+    }
+    CHECK(said == c.said);
+  }
+}
+
 TEST_CASE("in the linear power flow a line with droop shares a transfer by the angles") {
   MultiCircuit grid = empty_grid();
   const auto source = add_bus(grid, {.name = "B1", .is_slack = true});

@@ -227,16 +227,19 @@ arma::vec IslandPowerFlow::share_slack(IslandProblem& problem, Run&& run) const 
 NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
   IslandProblem problem = problem_;
   std::optional<DcSolution> solution;
+  Logger log;  // of the last round
   NumericPowerFlowResults results = empty_results(problem.circuit);
   results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
+    log = {};
     solution = problem.devices.is_empty() ? solve_dc_power_flow(problem, V0_, options_.verbose)
-                                          : solve_linear_ac_dc(problem, V0_);
+                                          : solve_linear_ac_dc(problem, V0_, log);
     if (!solution) return std::nullopt;
     finish_dc_results(results, problem.circuit, problem.admittances, solution->V, solution->Pf);
     const arma::vec Vm = arma::abs(solution->V);
     const arma::cx_vec shunts = arma::conj(problem.admittances.Yshunt_bus) % arma::square(Vm);
     return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
   });
+  logger_.merge(log);
   if (solution) finish_device_results(results, problem);
   return finish_linear(std::move(results), problem, solution.has_value());
 }

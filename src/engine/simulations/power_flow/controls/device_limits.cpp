@@ -187,20 +187,12 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
 }
 
 void DeviceLimits::report(const IslandProblem& problem, Logger& logger) const {
-  constexpr double reached = 1e-5;
   for (const DeviceControl& control : problem.devices.controls) {
-    const double miss = formulation_.miss(control.wanted);
-    if (std::abs(miss) <= reached) continue;
-    const char* why = control.state == DeviceControl::following ? "another device holds this voltage"
-                      : control.state == DeviceControl::resting ? "the device stands still"
-                                                                : "the device stands at its limit";
-    logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
-                       std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
-                       control.device_class);
+    report_set_point(control, formulation_.miss(control.wanted), logger);
   }
   for (const AcDcConverter& converter : problem.devices.converters) {
     const double loading = formulation_.current(converter) / converter.rating;
-    if (!converter.is_limited || loading <= 1.0 + reached) continue;
+    if (!converter.is_limited || loading <= 1.0 || is_reached(loading - 1.0)) continue;
     logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
                        problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
   }

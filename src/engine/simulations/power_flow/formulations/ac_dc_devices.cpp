@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <format>
 #include <unordered_map>
 
 #include "engine/core/logger.hpp"
@@ -38,6 +39,8 @@ bool is_reactive(ConverterControlType type) {
   using enum ConverterControlType;
   return type == Vm_ac || type == Q_ac || type == Q_droop;
 }
+
+bool is_active(ConverterControlType type) { return !is_reactive(type) && type != ConverterControlType::Imax; }
 
 bool is_supported(ConverterControlType type) {
   using enum ConverterControlType;
@@ -111,6 +114,7 @@ class DeviceFinder {
   // Converters
 
   void add_converter(std::size_t k) {
+    using enum ConverterControlType;
     const VscData& data = island_.vsc_data;
     const auto wishes = wishes_of(data, k);
     const std::string name = data.names[k];
@@ -140,10 +144,16 @@ class DeviceFinder {
                     .P_dcn = has_negative_pole ? add_variable(0.0) : 0};
     std::array<DeviceControl, 2> controls{control_of(c, wishes[0]), control_of(c, wishes[1])};
     for (const int i : {0, 1}) {
-      if (wishes[i].type == ConverterControlType::P_dc_angle_droop)
+      if (wishes[i].type == P_dc_angle_droop) {
         controls[i] = angle_droop(c, wishes[i], wishes[1 - i]);
+        if (is_active(wishes[1 - i].type)) controls[1 - i] = {hold(c.Q_ac, 0.0)};
+        if (is_active(wishes[1 - i].type) && wishes[1 - i].type != P_dc && wishes[1 - i].type != P_ac) {
+          logger_.add_warning("A converter that follows an angle leaves its other control aside", name,
+                              converter_control_type_to_text(wishes[1 - i].type), "", "VSC");
+        }
+      }
       // Who leads the angle of an area often is the only one to hold its voltage.
-      if (wishes[1 - i].type == ConverterControlType::Va_ac) controls[i].can_rest = false;
+      if (wishes[1 - i].type == Va_ac) controls[i].can_rest = false;
     }
     if (options_.limit_i_vsc) limit_current(c, wishes, controls);
     for (DeviceControl& control : controls) {
@@ -346,6 +356,16 @@ class DeviceFinder {
 };
 
 }  // namespace
+
+void report_set_point(const DeviceControl& control, double miss, Logger& logger) {
+  if (is_reached(miss)) return;
+  const char* why = control.state == DeviceControl::following ? "another device holds this voltage"
+                    : control.state == DeviceControl::resting ? "the device stands still"
+                                                              : "the device stands at its limit";
+  logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
+                     std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
+                     control.device_class);
+}
 
 std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
                                               const AdmittanceMatrices& admittances, const arma::cx_vec& V0,

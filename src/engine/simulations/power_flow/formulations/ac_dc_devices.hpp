@@ -2,6 +2,7 @@
 
 #include <armadillo>
 #include <array>
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -57,6 +58,12 @@ struct DeviceControl {
   int releases = 0;
   bool is_left = false;  // where it stands, after too many changes
 };
+
+/// What an equation may miss by without a word, per unit.
+inline bool is_reached(double miss) { return std::abs(miss) <= 1e-5; }
+
+/// Names the device when it misses what it wants, and says why.
+void report_set_point(const DeviceControl& control, double miss, Logger& logger);
 
 struct RegulatingTap {
   arma::uword branch;

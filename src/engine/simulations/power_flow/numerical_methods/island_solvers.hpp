@@ -41,8 +41,9 @@ struct LinearGrid {
 
 // The linear ones give nothing when their system is singular.
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
-/// The same with converters and lines that follow the angles. Leaves their powers in the problem.
-std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0);
+/// The same with converters and lines that follow the angles. Leaves their powers in the problem. Nothing, too, when
+/// controls of a converter contradict each other; the log names it, and devices that miss their set points.
+std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0, Logger& logger);
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
 
 /// How far voltages are from a solution of the AC equations, per unit, and where.

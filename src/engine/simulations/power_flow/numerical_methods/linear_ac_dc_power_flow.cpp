@@ -7,10 +7,12 @@
 //     P_dc V_dcn + P_dcn V_dc = 0             at one with two poles, with the voltages that it starts from
 //     sum(factor · term) = value              one control of each device
 //
-// Of a converter's two controls the one counts that decides on its active power; one with none carries nothing. A
-// device beyond a limit of its control goes back to it and stays there.
+// Of a converter's two controls the one counts that has most to say about its active power. Where the other one has a
+// say too, the solution must obey it as well, or there is none. A converter with neither carries nothing. A device
+// beyond a limit of its control goes back to it and stays there.
 
 #include <algorithm>
+#include <format>
 #include <optional>
 
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -23,7 +25,7 @@ namespace {
 
 class LinearSystem {
  public:
-  LinearSystem(const IslandProblem& problem, const arma::cx_vec& V0)
+  LinearSystem(IslandProblem& problem, const arma::cx_vec& V0)
       : problem_(problem),
         devices_(problem.devices),
         V0_(V0),
@@ -57,9 +59,28 @@ class LinearSystem {
     return true;
   }
 
+  /// Names the devices that miss their set points. False when the controls of a converter contradict each other.
+  bool report(Logger& logger) const {
+    for (const DeviceControl* open : open_) {
+      logger.add_warning("The controls of a converter leave its active power open: it carries none", open->device, "",
+                         "", open->device_class);
+    }
+    for (const Control& control : controls_) report_set_point(*control.control, miss(control.control->wanted), logger);
+    bool are_met = true;
+    for (const DeviceControl* other : others_) {
+      const double off = miss(other->wanted);
+      if (is_reached(off)) continue;
+      logger.add_error("Not solved: the controls of a converter contradict each other", other->device,
+                       std::format("{:.4f}", other->wanted.value + off), std::format("{:.4f}", other->wanted.value),
+                       other->device_class);
+      are_met = false;
+    }
+    return are_met;
+  }
+
  private:
   struct Control {
-    const DeviceControl* control;
+    DeviceControl* control;
     const Equation* equation;
   };
 
@@ -89,6 +110,12 @@ class LinearSystem {
     return std::ranges::all_of(equation.terms, [&](const Term& term) { return find(term).has_value(); });
   }
 
+  double miss(const Equation& equation) const {
+    double sum = -equation.value;
+    for (const Term& term : equation.terms) sum += term.factor * find(term)->value;
+    return sum;
+  }
+
   /// How much a control has to say about active power: droops most, then DC voltages, powers and angles.
   int weight(const DeviceControl& control) const {
     const std::vector<Term>& terms = control.wanted.terms;
@@ -101,9 +128,10 @@ class LinearSystem {
   // The controls stand in the order of the devices: two of each converter, one of each line.
   void choose_controls() {
     std::vector<bool> is_held(V0_.n_elem);
-    const auto take = [&](const DeviceControl& control) {
+    const auto take = [&](DeviceControl& control) {
       const Term& first = control.wanted.terms[0];
       const Equation* equation = &control.wanted;
+      control.state = DeviceControl::following;
       if (control.wanted.terms.size() == 1 && first.measure != Measure::Variable) {
         if (is_held[first.of] || column_of_bus_[first.of] < 0) equation = &control.otherwise;
         is_held[first.of] = true;
@@ -118,8 +146,10 @@ class LinearSystem {
       if (first == 0 && second == 0) {
         idle_.push_back({.wanted = {{{Measure::Variable, c.P_ac}}}});
         take(idle_.back());
+        open_.push_back(&control[0]);
       } else {
         take(first >= second ? control[0] : control[1]);
+        if (first > 0 && second > 0) others_.push_back(first >= second ? &control[1] : &control[0]);
       }
       control += 2;
     }
@@ -191,15 +221,13 @@ class LinearSystem {
     bool has_changed = false;
     for (Control& control : controls_) {
       if (control.equation != &control.control->wanted) continue;
-      for (const Equation& limit : control.control->limits) {
-        if (!is_linear(limit)) continue;
-        double sum = 0.0;
-        for (const Term& term : limit.terms) sum += term.factor * find(term)->value;
-        if (!(sum > limit.value + beyond)) continue;
-        control.equation = &limit;
-        has_changed = true;
-        break;
-      }
+      const std::vector<Equation>& limits = control.control->limits;
+      const auto limit = std::ranges::find_if(
+          limits, [&](const Equation& equation) { return is_linear(equation) && miss(equation) > beyond; });
+      if (limit == limits.end()) continue;
+      control.equation = &*limit;
+      control.control->state = static_cast<int>(limit - limits.begin());
+      has_changed = true;
     }
     return has_changed;
   }
@@ -207,7 +235,7 @@ class LinearSystem {
   using Complex = std::complex<double>;
 
   const IslandProblem& problem_;
-  const AcDcDevices& devices_;
+  AcDcDevices& devices_;
   const arma::cx_vec& V0_;
   arma::vec x_;
   arma::ivec column_of_bus_;  // -1: x is given. The balance of a bus stands in the row of the same number
@@ -216,6 +244,8 @@ class LinearSystem {
   arma::sword n_columns_ = 0;
   std::vector<DeviceControl> idle_;
   std::vector<Control> controls_;
+  std::vector<const DeviceControl*> others_;  // the second ones of converters, where they have a say
+  std::vector<const DeviceControl*> open_;    // the first ones of converters that carry nothing
 
   std::vector<arma::uword> places_;
   std::vector<double> values_;
@@ -224,14 +254,14 @@ class LinearSystem {
 
 }  // namespace
 
-std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0) {
+std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0, Logger& logger) {
   problem.S -= problem.devices.injected;
   problem.devices.injected.zeros();
   for (AngleLink& link : problem.devices.links) link.loss_f = link.loss_t = 0.0;
 
   const LinearGrid grid(problem, arma::abs(V0));
   LinearSystem system(problem, V0);
-  if (!system.solve(grid.matrices.Bbus, grid.P)) return std::nullopt;
+  if (!system.solve(grid.matrices.Bbus, grid.P) || !system.report(logger)) return std::nullopt;
 
   problem.devices.u = system.u();
   for_each_draw(problem.devices, system.u(),
