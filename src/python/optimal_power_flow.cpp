@@ -4,6 +4,8 @@
 #include <cctype>
 #include <format>
 
+#include "engine/simulations/opf/export_results.hpp"
+#include "engine/simulations/opf/tables.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
@@ -147,7 +149,24 @@ The arrays have a row for each time step of the grid and a column for each devic
       .def_readwrite("contingency_indices_list", &R::contingency_indices_list,
                      "Positions of the branches and contingencies that they belong to.")
       .def_readwrite("contingency_flows_slacks_list", &R::contingency_flows_slacks_list,
-                     "What these flows exceed the ratings by (MW).");
+                     "What these flows exceed the ratings by (MW).")
+      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"),
+           R"(Write the results as a zip archive of CSV files.
+
+:param zip_file_path: The new file.
+:param grid: The grid that was solved.)");
+
+  const auto def_table = [&](const char* name, auto get_table, const std::string& family) {
+    cls.def(name, get_table, py::arg("t_idx"), ("A time step as text: a line for each " + family + ".").c_str());
+  };
+  def_table("get_buses_table", &get_buses_table, "bus");
+  def_table("get_branches_table", &get_branches_table, "branch");
+  def_table("get_hvdc_table", &get_hvdc_table, "HVDC line");
+  def_table("get_vsc_table", &get_vsc_table, "converter");
+  def_table("get_generators_table", &get_generators_table, "generator");
+  def_table("get_batteries_table", &get_batteries_table, "battery");
+  def_table("get_shunts_table", &get_shunts_table, "shunt");
+  cls.def("print", &print, py::arg("t_idx"), "Print all tables of a time step.");
 }
 
 void bind_functions(py::module_& m) {

@@ -1,3 +1,5 @@
+import zipfile
+
 import numpy as np
 import pytest
 
@@ -114,3 +116,17 @@ def test_steps_and_buses_that_do_not_exist_are_refused():
     capacity = pz.OptimalPowerFlowOptions(dispatch_mode=pz.OpfDispatchMode.NodalCapacity, capacity_nodes_idx_in=[10**6])
     with pytest.raises(IndexError):
         pz.optimal_power_flow(grid, capacity)
+
+
+def test_a_step_is_printed_and_results_go_to_a_file(tmp_path, capfd):
+    grid = island([40.0, 80.0])
+    results = pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions())
+    lines = results.get_generators_table(t_idx=1).splitlines()
+    assert lines[0].startswith("Generator     P (MW)") and lines[2].split()[:2] == ["1", "30.000000"]
+    capfd.readouterr()
+    results.print(1)
+    assert results.get_generators_table(1) in capfd.readouterr().out
+    results.export_csv_zip(str(tmp_path / "results.zip"), grid)
+    with zipfile.ZipFile(tmp_path / "results.zip") as archive:
+        rows = archive.read("results/converged.csv").decode().split()
+    assert rows == ["time,converged", "0,1", "3600,1"]
