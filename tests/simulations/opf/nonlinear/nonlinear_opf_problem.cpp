@@ -103,7 +103,7 @@ TEST_CASE("The derivatives of a grid with everything are those of its functions"
     const arma::vec start = problem.start();
     NlpFunctionValues values;
     problem.evaluate(start, values);
-    check_derivatives(problem, start + scattered(start.n_elem, 0.0, 0.1), scattered(values.g.n_elem, 0.5, 2.0),
+    check_derivatives(problem, start + scattered(start.n_elem, 0.0, 0.05), scattered(values.g.n_elem, 0.5, 2.0),
                       scattered(values.h.n_elem, 1.5, 1.0));
   }
 }

@@ -4,14 +4,14 @@
 
 namespace zelk {
 
-/// √(S²/Vm² + ε²), S² = P² + Q²: the current of a converter, rounded off at rest, where a plain one has no slope.
-/// The derivatives are by P, Q and Vm.
+/// How far the power of a converter goes beyond the current I that its losses and its rating reckon with. At rest I is
+/// a little more than nothing. The derivatives are by P, Q, Vm and I.
 struct ConverterCurrent {
-  double value;
-  arma::vec3 slope;
-  arma::mat33 curvature;
+  double excess;
+  arma::vec4 slope;
+  arma::mat44 curvature;
 
-  ConverterCurrent(double P, double Q, double Vm, double rest);
+  ConverterCurrent(double P, double Q, double Vm, double I, double least);
 };
 
 }  // namespace zelk

@@ -15,8 +15,9 @@
 //
 //     |Sf|² - rating² - excess,   |St|² - rating² - excess                           monitored branches with a rating
 //     Pg² + Qg² - (rating Vm)²                                                       generators with a rating
-//     √((Pac² + Qac²) / Vm² + ε²) - I_vsc                                            converters
-//     ± (x - limit) - excess                                                         limits of single variables
+//     √(Pac² + Qac²) / Vm - I_vsc                                                    converters, see
+//     converter_current.cpp ± (x - limit) - excess                                                         limits of
+//     single variables
 //
 // Quantities without a choice are no variables: the angles of slack and DC buses, and everything with equal limits.
 
@@ -40,7 +41,7 @@ double inner_product(std::complex<double> a, std::complex<double> b) {
 
 }  // namespace
 
-NonlinearOpfProblem::NonlinearOpfProblem(OpfModel model) : model_(std::move(model)) {
+NonlinearOpfProblem::NonlinearOpfProblem(OpfModel model) : model_(std::move(model)), cost_1_(model_.cost_1) {
   const arma::uword n_variables = model_.variables.size();
   first_capability_ = 2 * model_.n_flow_limits;
   first_current_ = first_capability_ + model_.capabilities.size();
@@ -89,6 +90,10 @@ void NonlinearOpfProblem::start_at(const OpfPoint& point) {
     cover(branch.excess_t, values.h[2 * branch.limit + 1]);
   }
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) cover(model_.bounds[i].excess, values.h[first_bound_ + i]);
+}
+
+void NonlinearOpfProblem::charge_voltage_excess(double factor) {
+  for (const OpfIndex excess : model_.voltage_excesses) cost_1_[excess] = factor * model_.cost_1[excess];
 }
 
 void NonlinearOpfProblem::move_to(const arma::vec& x) {
@@ -176,7 +181,7 @@ double NonlinearOpfProblem::converter_losses(std::size_t k) const {
 
 void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values) {
   move_to(x);
-  values.f = model_.fixed_cost + arma::dot(model_.cost_1 + model_.cost_2 % x, x);
+  values.f = model_.fixed_cost + arma::dot(cost_1_ + model_.cost_2 % x, x);
 
   values.g.set_size(model_.n_balances + model_.converters.size());
   const arma::cx_vec S = power_balance();
@@ -204,7 +209,7 @@ void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values
     values.g[model_.n_balances + i] = converter_losses(k) - at_.Pac[k] - at_.Pdc[k];
     if (c.current < 0) continue;
     values.h[first_current_ + c.current] =
-        ConverterCurrent(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], c.rest).value - at_.I_vsc[k];
+        ConverterCurrent(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], at_.I_vsc[k], c.rest).excess;
   }
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
     const OpfBound& bound = model_.bounds[i];
@@ -235,7 +240,7 @@ void NonlinearOpfProblem::differentiate(const arma::vec& x, const arma::vec& lam
   differentiate_bounds();
   for (std::size_t i = 0; i < x.n_elem; ++i) H_.add(i, i, 2.0 * model_.cost_2[i]);
 
-  derivatives.df = model_.cost_1 + 2.0 * model_.cost_2 % x;
+  derivatives.df = cost_1_ + 2.0 * model_.cost_2 % x;
   derivatives.Jg = Jg_.end();
   derivatives.Jh = Jh_.end();
   derivatives.H = H_.end();
@@ -330,7 +335,7 @@ void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, cons
     const OpfConverter& c = model_.converters[i];
     const std::size_t k = c.element;
     const OpfPlaces& places = model_.variable;
-    const std::array<OpfIndex, 3> variables{places.Pac[k], places.Qac[k], places.Vm[c.T]};
+    const std::array<OpfIndex, 4> variables{places.Pac[k], places.Qac[k], places.Vm[c.T], places.I_vsc[k]};
     Jg_.add(static_cast<OpfIndex>(c.F), places.Pdc[k], 1.0);
     add_to_balance(c.T, places.Pac[k], 1.0);
     add_to_balance(c.T, places.Qac[k], j);
@@ -344,11 +349,10 @@ void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, cons
 
     if (c.current < 0) continue;
     const auto row = static_cast<OpfIndex>(first_current_) + c.current;
-    const ConverterCurrent current(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], c.rest);
-    Jh_.add(row, I, -1.0);
-    for (std::size_t u = 0; u < 3; ++u) {
+    const ConverterCurrent current(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], at_.I_vsc[k], c.rest);
+    for (std::size_t u = 0; u < 4; ++u) {
       Jh_.add(row, variables[u], current.slope[u]);
-      for (std::size_t v = 0; v < 3; ++v) H_.add(variables[u], variables[v], mu[row] * current.curvature(u, v));
+      for (std::size_t v = 0; v < 4; ++v) H_.add(variables[u], variables[v], mu[row] * current.curvature(u, v));
     }
   }
 }

@@ -27,6 +27,9 @@ class NonlinearOpfProblem : public NonlinearProgram {
   /// Starts from this operation, as far as it is left to the solver.
   void start_at(const OpfPoint& point);
 
+  /// What it costs to leave the voltage limits is this many times what the buses say.
+  void charge_voltage_excess(double factor);
+
   OpfPoint point_at(const arma::vec& x);
   OpfFlows flows_at(const arma::vec& x);
 
@@ -57,6 +60,7 @@ class NonlinearOpfProblem : public NonlinearProgram {
   void differentiate_bounds();
 
   const OpfModel model_;
+  arma::vec cost_1_;
   arma::vec start_;
 
   // Where the kinds of inequalities begin; the flow limits come first.

@@ -22,7 +22,7 @@ struct Limits {
 
 class ModelBuilder {
  public:
-  ModelBuilder(const NumericalCircuit& island, const OpfModelOptions& options)
+  ModelBuilder(const NumericalCircuit& island, const OptimalPowerFlowOptions& options)
       : island_(island),
         Sbase_(island.Sbase),
         may_exceed_(options.acopf_mode == AcOpfMode::ACOPFslacks),
@@ -153,6 +153,9 @@ class ModelBuilder {
       choose(Vm, model_.variable.Vm[i], limits, {"voltage of bus", &buses.names, i, i});
     }
     model_.n_balances = next_row;
+    for (const OpfBound& bound : model_.bounds) {
+      if (bound.excess >= 0) model_.voltage_excesses.push_back(bound.excess);
+    }
     find_start_angles();
   }
 
@@ -299,16 +302,18 @@ class ModelBuilder {
       choose(start.Pac[k], variable.Pac[k], {}, {"AC power of converter", &data.names, k, T});
       choose(start.Qac[k], variable.Qac[k], {}, {"reactive power of converter", &data.names, k, T});
       choose(start.Pdc[k], variable.Pdc[k], {}, {"DC power of converter", &data.names, k, F});
-      OpfConverter converter{.element = k, .F = F, .T = T, .rest = 0.01, .current = -1};
+      OpfConverter converter{.element = k, .F = F, .T = T};
       if (is_rated || data.alpha2[k] != 0.0 || data.alpha3[k] != 0.0) {
-        converter.current = static_cast<OpfIndex>(model_.n_currents++);
-        start.I_vsc[k] = 0.1;
+        const OpfSubject current{"current of converter", &data.names, k, T};
         Limits limits;
         if (is_rated) {
-          converter.rest = std::min(converter.rest, rating / 100.0);
           limits = {.upper = rating, .excess_cost = may_exceed_ ? opf_cost_scale * excess_cost : 0.0};
+          converter.rest = std::min(converter.rest, rating / 100.0);
         }
-        choose(start.I_vsc[k], variable.I_vsc[k], limits, {"current of converter", &data.names, k, T});
+        start.I_vsc[k] = 0.1;
+        choose(start.I_vsc[k], variable.I_vsc[k], limits, current);
+        add_bound(current, variable.I_vsc[k], -1.0, converter.rest, 0.0);
+        converter.current = static_cast<OpfIndex>(model_.n_currents++);
       }
       const double I = start.I_vsc[k];
       start.Pdc[k] = data.alpha1[k] + (data.alpha2[k] + data.alpha3[k] * I) * I;
@@ -327,7 +332,7 @@ class ModelBuilder {
 
 }  // namespace
 
-OpfModel make_opf_model(const NumericalCircuit& island, const OpfModelOptions& options) {
+OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
   return ModelBuilder(island, options).build();
 }
 

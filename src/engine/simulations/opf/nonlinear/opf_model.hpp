@@ -5,6 +5,7 @@
 
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/simulations/opf/nonlinear/branch_power.hpp"
+#include "engine/simulations/opf/options.hpp"
 
 // The AC optimal power flow of one island as plain data: its variables, and what limits them.
 
@@ -86,8 +87,8 @@ struct OpfConverter {
   std::size_t element;
   arma::uword F;
   arma::uword T;
-  double rest;       // ε
-  OpfIndex current;  // its place among those whose current matters
+  double rest = 1e-4;     // its least current, per unit
+  OpfIndex current = -1;  // its place among those whose current matters
 };
 
 struct OpfModel {
@@ -98,6 +99,7 @@ struct OpfModel {
   arma::vec cost_1;  // of each variable x: cost_1 x + cost_2 x²
   arma::vec cost_2;
   double fixed_cost = 0.0;
+  std::vector<OpfIndex> voltage_excesses;  // beyond the limits of buses
 
   std::vector<OpfIndex> Q_row;  // of the reactive power balance of each bus
   std::vector<OpfBranch> branches;
@@ -120,11 +122,6 @@ struct OpfModel {
 /// The objective counts a cost per hour this much.
 inline constexpr double opf_cost_scale = 1e-4;
 
-struct OpfModelOptions {
-  AcOpfMode acopf_mode = AcOpfMode::ACOPFstd;
-  bool ips_control_q_limits = true;
-};
-
-OpfModel make_opf_model(const NumericalCircuit& island, const OpfModelOptions& options);
+OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options);
 
 }  // namespace zelk
