@@ -251,6 +251,22 @@ TEST_CASE("Without limits the cheapest unit serves all, and none draws power") {
   }
 }
 
+TEST_CASE("A gap between the steps that are planned gives a battery no time to charge") {
+  MultiCircuit grid = one_bus({100.0, 100.0, 100.0, 100.0});
+  const auto& bus = grid.buses[0];
+  set_series(add_generator(grid, {.bus = bus, .Pmax = 500.0})->cost, {10.0, 70.0, 10.0, 60.0});
+  add(grid, grid.batteries,
+      BatteryArgs{.bus = bus, .Enom = 1000.0, .Pmin = -40.0, .Pmax = 90.0, .min_soc = 0.0, .soc = 0.0});
+  SUBCASE("between days on the time axis") {
+    grid.time_array = {0.0, 3600.0, 1e6, 1e6 + 3600.0};
+    CHECK(series(optimal_power_flow(grid).battery_energy) == "36 0 36 0");
+  }
+  SUBCASE("between steps that the study picks") {
+    const auto results = optimal_power_flow(grid, {}, 1, std::vector<std::uint64_t>{0, 3});
+    CHECK(series(results.battery_energy) == "36 0 0 0");
+  }
+}
+
 TEST_CASE("A battery gives back what it has stored, less its losses") {
   MultiCircuit grid = one_bus({100.0, 100.0});
   const auto& bus = grid.buses[0];

@@ -44,8 +44,8 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
 
 void add_ramps(OpfStep& step, std::size_t i) {
   const BatteryData& batteries = step.nc.battery_data;
-  const double up = step.hours * batteries.ramp_up[i];
-  const double down = step.hours * batteries.ramp_down[i];
+  const double up = step.hours_since_last * batteries.ramp_up[i];
+  const double down = step.hours_since_last * batteries.ramp_down[i];
   if (step.t == 0 || !step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
   const LpExp rise = step.vars.battery_vars.p.at(step.t, i) - step.vars.battery_vars.p.at(step.t - 1, i).toExp();
   step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(down));

@@ -146,14 +146,14 @@ void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) 
     return jump ? step.per_unit(ramp) + step.per_unit(rest) * jump : LpExp(step.per_unit(ramp));
   };
   const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - step.vars.gen_vars.p.at(step.t - 1, i).toExp();
-  const double up = step.hours * generators.ramp_up[i];
+  const double up = step.hours_since_last * generators.ramp_up[i];
   if (up <= pmax) {
     step.add_cst("ramp_up_", i, rise <= limit(up, commitment.starting_up));
   } else {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
   }
-  const double down = step.hours * generators.ramp_down[i];
+  const double down = step.hours_since_last * generators.ramp_down[i];
   if (down >= -pmax) {
     step.add_cst("ramp_dwn_", i, -rise <= limit(down, commitment.shutting_down));
   } else {

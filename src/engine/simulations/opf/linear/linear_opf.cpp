@@ -1,10 +1,12 @@
 #include "engine/simulations/opf/linear/linear_opf.hpp"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <format>
 #include <iostream>
+#include <limits>
 #include <mutex>
 
 #include "engine/core/interrupt.hpp"
@@ -169,6 +171,14 @@ int year_of(double time_stamp) {
   return static_cast<int>(std::chrono::year_month_day(std::chrono::floor<std::chrono::days>(time)).year());
 }
 
+constexpr double seconds_per_hour = 3600.0;
+
+/// The time between two steps of a model, over which units change their power.
+double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
+  const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
+  return hours > 0.0 ? hours : step_hours(time_array, t);
+}
+
 /// The model of a group while it grows.
 struct GroupModel {
   LpModel model = LpModel();
@@ -194,29 +204,19 @@ struct GroupModel {
 LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
     : grid(grid), options(options), associations(grid) {}
 
-std::vector<double> step_hours(const arma::vec& time_array, const std::vector<std::uint64_t>& time_indices) {
-  constexpr double seconds_per_hour = 3600.0;
-  const auto between = [&](std::size_t first, std::size_t second) {
-    const double hours = (time_array[second] - time_array[first]) / seconds_per_hour;
-    return std::isfinite(hours) && hours > 0.0 ? hours : 1.0;
-  };
-  std::vector<double> hours(time_indices.size(), 1.0);
-  for (std::size_t i = 1; i < hours.size(); ++i) hours[i] = between(time_indices[i - 1], time_indices[i]);
-  if (hours.size() > 1) {
-    hours[0] = hours[1];
-  } else if (!hours.empty() && time_indices[0] + 1 < time_array.n_elem) {
-    hours[0] = between(time_indices[0], time_indices[0] + 1);
-  } else if (!hours.empty() && time_indices[0] > 0) {
-    hours[0] = between(time_indices[0] - 1, time_indices[0]);
+double step_hours(const arma::vec& time_array, std::uint64_t t) {
+  double seconds = std::numeric_limits<double>::infinity();
+  for (const std::uint64_t neighbour : {t - 1, t + 1}) {
+    if (neighbour >= time_array.n_elem || time_array[neighbour] == time_array[t]) continue;
+    seconds = std::min(seconds, std::abs(time_array[neighbour] - time_array[t]));
   }
-  return hours;
+  return std::isfinite(seconds) ? seconds / seconds_per_hour : 1.0;
 }
 
 bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
                            std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
                            OptimalPowerFlowResults& results) {
   const auto& [grid, options, associations] = study;
-  const std::vector<double> hours = step_hours(grid.time_array, time_indices);
   const std::size_t n_capacity_nodes =
       options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in
           ? options.capacity_nodes_idx_in->n_elem
@@ -235,7 +235,8 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     if (!stored) stored = stored_in(nc);
     group.Sbase = nc.Sbase;
     OpfStep step{.t = i,
-                 .hours = hours[i],
+                 .hours = step_hours(grid.time_array, time_indices[i]),
+                 .hours_since_last = hours_between(grid.time_array, time_indices[i > 0 ? i - 1 : 0], time_indices[i]),
                  .years = year_of(grid.time_array[time_indices[i]]) - year_of(grid.time_array[time_indices[0]]),
                  .nc = nc,
                  .options = options,

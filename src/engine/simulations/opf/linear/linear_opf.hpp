@@ -15,9 +15,9 @@ struct LinearOpfStudy {
   LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 };
 
-/// How much a step counts in hours: the time since the step before it in its group; the first one lasts as long as the
-/// step after it, or an hour where there is none.
-std::vector<double> step_hours(const arma::vec& time_array, const std::vector<std::uint64_t>& time_indices);
+/// How long a step lasts: as far as its nearest neighbour on the time axis of the grid, or an hour where there is none.
+/// So a gap, be it in the axis or between the steps that a study picks, lengthens no step.
+double step_hours(const arma::vec& time_array, std::uint64_t t);
 
 /// Solves a group of time steps as one model and writes their results. Stores begin with `stored`, by default with what
 /// the grid says, and leave there what they hold after the last step. False, with the stores as they were, where the

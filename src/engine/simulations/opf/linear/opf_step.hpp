@@ -25,9 +25,10 @@ inline constexpr double withdrawal_shedding_cost = 1200.0;
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
 /// other is divided by Sbase.
 struct OpfStep {
-  std::size_t t;  // its position in the model
-  double hours;   // how long it lasts
-  int years;      // since the first step of the model
+  std::size_t t;            // its position in the model
+  double hours;             // how long it lasts
+  double hours_since_last;  // from the step before it in the model, for ramps
+  int years;                // since the first step of the model
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
   const StoredEnergy& stored_before;  // the first step
