@@ -73,14 +73,14 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
 
 void add_dispatched(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const BatteryData& batteries = step.nc.battery_data;
+  if (!step.options.skip_generation_limits) {
+    step.model.set_var_bounds(*power.ppos, 0.0, step.per_unit(std::max(batteries.pmax[i], 0.0)));
+    step.model.set_var_bounds(*power.pneg, 0.0, step.per_unit(std::max(-batteries.pmin[i], 0.0)));
+  }
   if (step.options.dispatch_mode == OpfDispatchMode::UnitCommitment) {
     add_commitment(step, i, power);
   } else {
     step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
-    if (!step.options.skip_generation_limits) {
-      step.model.set_var_bounds(*power.ppos, 0.0, step.per_unit(std::max(batteries.pmax[i], 0.0)));
-      step.model.set_var_bounds(*power.pneg, 0.0, step.per_unit(std::max(-batteries.pmin[i], 0.0)));
-    }
   }
   add_ramps(step, i);
   add_store(step, i, power);
