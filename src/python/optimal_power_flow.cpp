@@ -141,7 +141,8 @@ The arrays have a row for each time step of the grid and a column for each devic
              "What each capacity node could feed in or draw (MW).\n\nOne row a time step, one column a node.",
              &set_nodal_capacity_row);
   def_system_series(cls, "system_energy_cost", &R::system_energy_cost, "Cost of energy at each time step (per MWh).");
-  def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost, "Cost of each time step.");
+  def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost,
+                    "Cost of the whole grid at each time step (per hour).");
   cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
       .def_readwrite("rates", &R::rates, "Rating of each branch (MVA).")
       .def_readwrite("contingency_rates", &R::contingency_rates, "Rating of each branch in contingencies (MVA).")

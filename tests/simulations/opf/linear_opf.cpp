@@ -251,6 +251,31 @@ TEST_CASE("Without limits the cheapest unit serves all, and none draws power") {
   }
 }
 
+TEST_CASE("Costs count as long as a step lasts") {
+  SUBCASE("a unit is stopped for an hour, but not for a quarter of one") {
+    MultiCircuit grid = one_bus({100.0, 0.0, 100.0});
+    add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 10.0, .Cost0 = 1000.0, .startup_cost = 500.0});
+    const OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::UnitCommitment};
+    const auto hourly = optimal_power_flow(grid, options);
+    CHECK(series(hourly.generator_producing) == "1 0 1");
+    CHECK(series(hourly.generator_cost) == "2000 0 2500");
+    set_quarter_hours(grid);
+    const auto quarterly = optimal_power_flow(grid, options);
+    CHECK(series(quarterly.generator_producing) == "1 1 1");
+    CHECK(series(quarterly.generator_cost) == "2000 1000 2000");
+  }
+  SUBCASE("a battery does not buy by the hour to sell by the quarter") {
+    MultiCircuit grid = one_bus({100.0, 100.0, 100.0, 100.0});
+    grid.time_array = {0.0, 3600.0, 4500.0, 5400.0};
+    const auto& bus = grid.buses[0];
+    set_series(add_generator(grid, {.bus = bus, .Pmax = 500.0})->cost, {50.0, 50.0, 20.0, 20.0});
+    add(grid, grid.batteries, BatteryArgs{.bus = bus, .Enom = 90.0, .Pmin = -90.0, .Pmax = 90.0, .soc = 0.3});
+    const auto results = optimal_power_flow(grid);
+    CHECK(series(results.battery_power) == "0 0 0 0");
+    CHECK(series(results.bus_shadow_prices) == "50 50 20 20");
+  }
+}
+
 TEST_CASE("A gap between the steps that are planned gives a battery no time to charge") {
   MultiCircuit grid = one_bus({100.0, 100.0, 100.0, 100.0});
   const auto& bus = grid.buses[0];

@@ -62,7 +62,7 @@ class OptimalPowerFlowResults : public ResultsTemplate {
   arma::mat system_fuel;
   arma::mat system_emissions;
   arma::vec system_energy_cost;        // per MWh
-  arma::vec system_total_energy_cost;  // of the step
+  arma::vec system_total_energy_cost;  // per hour
   arma::mat power_by_technology;
 
   OptimalPowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
@@ -86,7 +86,8 @@ class OptimalPowerFlowResults : public ResultsTemplate {
         Series{"tap_module", "branch_tap_module", &R::tap_module, &G::nbr, "Tap ratio of each branch (pu)."},
         Series{"overloads", "branch_overloads", &R::overloads, &G::nbr,
                "What each branch carries beyond its rating (MW): negative where power flows from its from end."},
-        Series{"overloads_cost", "branch_overloads_cost", &R::overloads_cost, &G::nbr, "Cost of these overloads."},
+        Series{"overloads_cost", "branch_overloads_cost", &R::overloads_cost, &G::nbr,
+               "Cost of these overloads (per hour)."},
         Series{"hvdc_Pf", "hvdc_pf", &R::hvdc_Pf, &G::nhvdc, "Power into each HVDC line at its from end (MW)."},
         Series{"hvdc_loading", "hvdc_loading", &R::hvdc_loading, &G::nhvdc,
                "Loading of each HVDC line (pu of its rating)."},
@@ -99,7 +100,7 @@ class OptimalPowerFlowResults : public ResultsTemplate {
         Series{"load_shedding", "load_like_shedding", &R::load_shedding, &G::nload,
                "Power that each load does not receive (MW)."},
         Series{"load_shedding_cost", "load_like_shedding_cost", &R::load_shedding_cost, &G::nload,
-               "Cost of not delivering it."},
+               "Cost of not delivering it (per hour)."},
         Series{"generator_power", "generator_power", &R::generator_power, &G::ngen, "Power of each generator (MW)."},
         Series{"generator_reactive_power", "generator_reactive_power", &R::generator_reactive_power, &G::ngen,
                "Reactive power of each generator (MVAr)."},
@@ -107,7 +108,7 @@ class OptimalPowerFlowResults : public ResultsTemplate {
                "What each generator with a given power does not feed in (MW)."},
         Series{"generator_reserve", "generator_reserve", &R::generator_reserve, &G::ngen,
                "Spinning reserve that each generator holds (MW)."},
-        Series{"generator_cost", "generator_cost", &R::generator_cost, &G::ngen, "Cost of each generator."},
+        Series{"generator_cost", "generator_cost", &R::generator_cost, &G::ngen, "Cost of each generator (per hour)."},
         Series{"generator_producing", "generator_producing", &R::generator_producing, &G::ngen,
                "With unit commitment: 1 where a generator runs."},
         Series{"generator_starting_up", "generator_starting_up", &R::generator_starting_up, &G::ngen,
@@ -139,8 +140,9 @@ class OptimalPowerFlowResults : public ResultsTemplate {
                "Flow of each river and channel (m³/s)."},
         Series{"fluid_injection_flow", "fluid_injection_flow", &R::fluid_injection_flow, &G::n_fluid_injection,
                "Flow through each turbine, pump and power-to-X plant (m³/s)."},
-        Series{"system_fuel", "system_fuel", &R::system_fuel, &G::nfuels, "Use of each fuel."},
-        Series{"system_emissions", "system_emissions", &R::system_emissions, &G::nemissions, "Emission of each gas."},
+        Series{"system_fuel", "system_fuel", &R::system_fuel, &G::nfuels, "Use of each fuel (per hour)."},
+        Series{"system_emissions", "system_emissions", &R::system_emissions, &G::nemissions,
+               "Emission of each gas (per hour)."},
         Series{"power_by_technology", "power_by_technology", &R::power_by_technology, &G::ntech,
                "Power of each technology (MW)."},
     };

@@ -31,7 +31,7 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
   vars.producing.at(t, i) = producing;
   vars.shutting_down.at(t, i) = shutting_down;
   step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]) * producing +
-                    step.per_unit(batteries.startup_cost[i]) * starting_up;
+                    step.paid_once(batteries.startup_cost[i]) * starting_up;
   if (!step.options.skip_generation_limits) {
     const LpExp p = vars.p.at(t, i);
     step.add_cst("batt_geq_Pmin_", i, p - step.per_unit(batteries.pmin[i]) * producing >= 0.0);

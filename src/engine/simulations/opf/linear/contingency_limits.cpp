@@ -47,7 +47,7 @@ void ContingencyLimits::add_step(const OpfStep& step) {
   steps_.push_back({.factors = contingencies_.multi_contingencies,
                     .names = branches.names,
                     .rates = branches.rates / step.nc.Sbase,
-                    .overload_cost = branches.overload_cost,
+                    .overload_cost = step.hours * branches.overload_cost,
                     .Sbase = step.nc.Sbase});
 }
 

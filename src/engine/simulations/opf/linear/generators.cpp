@@ -64,8 +64,8 @@ LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitm
   LpExp cost = energy_cost(step, i, commitment.producing);
   const double fixed = step.per_unit(generators.cost_0[i]);
   if (!commitment.producing) return cost + fixed;
-  return cost + fixed * commitment.producing + step.per_unit(generators.startup_cost[i]) * commitment.starting_up +
-         step.per_unit(generators.shutdown_cost[i]) * commitment.shutting_down;
+  return cost + fixed * commitment.producing + step.paid_once(generators.startup_cost[i]) * commitment.starting_up +
+         step.paid_once(generators.shutdown_cost[i]) * commitment.shutting_down;
 }
 
 /// A price per MWh alone, without a curve.

@@ -234,6 +234,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     timing.print(at_step + "compile_s");
     if (!stored) stored = stored_in(nc);
     group.Sbase = nc.Sbase;
+    LpExp hourly_cost;
     OpfStep step{.t = i,
                  .hours = step_hours(grid.time_array, time_indices[i]),
                  .hours_since_last = hours_between(grid.time_array, time_indices[i > 0 ? i - 1 : 0], time_indices[i]),
@@ -243,7 +244,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
                  .stored_before = *stored,
                  .model = group.model,
                  .vars = group.vars,
-                 .objective = group.objective,
+                 .objective = hourly_cost,
                  .log = log};
     add_voltages(step);
     add_loads(step);
@@ -255,6 +256,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     if (n_capacity_nodes > 0) add_nodal_capacity(step);
     add_network(step);
     copy_to_merged_buses(step);
+    group.objective += step.hours * hourly_cost;
     if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
     if (options.verbose >= 1) timing.print(at_step + "physics_s", false, size_of(group.model));
   }
@@ -275,8 +277,10 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
 
   timing.start_part();
   for (std::size_t i = 0; i < time_indices.size(); ++i) {
-    read_linear_opf_values(group.vars, result, i, associations, group.Sbase, results, time_indices[i]);
-    results.converged[time_indices[i]] = 1;
+    const std::uint64_t t = time_indices[i];
+    read_linear_opf_values(group.vars, result, i, step_hours(grid.time_array, t), associations, group.Sbase, results,
+                           t);
+    results.converged[t] = 1;
   }
   const std::uint64_t last = time_indices.back();
   stored->batteries = results.battery_energy.col(last);

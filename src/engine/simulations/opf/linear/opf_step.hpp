@@ -23,7 +23,7 @@ inline constexpr double withdrawal_shedding_cost = 1200.0;
 /// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables.
 ///
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
-/// other is divided by Sbase.
+/// other is divided by Sbase. They are those of an hour: the model counts them as long as the step lasts.
 struct OpfStep {
   std::size_t t;            // its position in the model
   double hours;             // how long it lasts
@@ -34,10 +34,12 @@ struct OpfStep {
   const StoredEnergy& stored_before;  // the first step
   LpModel& model;
   LinearOpfVars& vars;
-  LpExp& objective;
+  LpExp& objective;  // of an hour
   Logger& log;
 
   double per_unit(double value) const { return value / nc.Sbase; }
+  /// What is paid once, such as a start, however long the step lasts.
+  double paid_once(double cost) const { return per_unit(cost) / hours; }
 
   /// The bus of the circuit that stands for one of the grid: another one behind a closed switch.
   std::size_t merged_bus(std::size_t bus) const {

@@ -45,7 +45,7 @@ UnitAssociations::UnitAssociations(const MultiCircuit& grid)
       technologies(make_shares(grid.technologies, grid.generators, &Generator::technologies)),
       battery_technologies(make_shares(grid.technologies, grid.batteries, &Battery::technologies)) {}
 
-void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, std::size_t row,
+void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, std::size_t row, double hours,
                             const UnitAssociations& associations, double Sbase, OptimalPowerFlowResults& results,
                             std::size_t t) {
   const auto at = [&](const LpMat& cells, std::size_t i) { return cells.at(row, i).eval(solution); };
@@ -60,7 +60,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   for (std::size_t i = 0; i < buses.va.n_cols; ++i) {
     results.voltage(i, t) = std::polar(at(buses.vm, i), at(buses.va, i));
     results.Sbus(i, t) = Sbase * at(buses.bus_injection, i);
-    results.bus_shadow_prices(i, t) = buses.kirchhoff.at(row, i).eval(solution, true);
+    results.bus_shadow_prices(i, t) = buses.kirchhoff.at(row, i).eval(solution, true) / hours;
   }
   read(results.nodal_capacity, vars.nodal_capacity, Sbase);
   read(results.load_power, vars.load_vars.p, Sbase);
