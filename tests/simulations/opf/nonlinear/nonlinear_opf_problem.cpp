@@ -5,6 +5,8 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
+#include "engine/simulations/opf/nonlinear/opf_start.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 #include "tests/simulations/opf/nonlinear/check_derivatives.hpp"
 
@@ -86,17 +88,20 @@ arma::vec scattered(std::size_t n, double middle, double distance) {
   return values;
 }
 
+NumericalCircuit only_island(const MultiCircuit& grid) {
+  Logger logger;
+  auto islands = compile(grid, logger).split_into_islands(logger, true, true);
+  REQUIRE(islands.size() == 1);
+  return std::move(islands[0]);
+}
+
 }  // namespace
 
 TEST_CASE("The derivatives of a grid with everything are those of its functions") {
-  const MultiCircuit grid = grid_with_everything();
-  Logger logger;
-  const NumericalCircuit circuit = compile(grid, logger);
-  const auto islands = circuit.split_into_islands(logger, true, true);
-  REQUIRE(islands.size() == 1);
+  const NumericalCircuit island = only_island(grid_with_everything());
   for (const AcOpfMode mode : {AcOpfMode::ACOPFstd, AcOpfMode::ACOPFslacks}) {
     CAPTURE(mode);
-    NonlinearOpfProblem problem(make_opf_model(islands[0], {.acopf_mode = mode, .ips_control_q_limits = true}));
+    NonlinearOpfProblem problem(make_opf_model(island, {.acopf_mode = mode, .ips_control_q_limits = true}));
     for (const auto places : OpfPlaces::columns()) {
       CHECK(std::ranges::any_of(problem.model().variable.*places, [](OpfIndex place) { return place >= 0; }));
     }
@@ -106,4 +111,34 @@ TEST_CASE("The derivatives of a grid with everything are those of its functions"
     check_derivatives(problem, start + scattered(start.n_elem, 0.0, 0.05), scattered(values.g.n_elem, 0.5, 2.0),
                       scattered(values.h.n_elem, 1.5, 1.0));
   }
+}
+
+TEST_CASE("What a power flow has solved balances, with the same flows") {
+  MultiCircuit grid = grid_with_everything();
+  grid.hvdc_lines.clear();  // their stations feed reactive power in a power flow only
+  grid.buses[2]->vmin = 0.9;
+  grid.generators[1]->Pmax.fill(100.0);
+  grid.generators[2]->control_mode = GeneratorControlMode::Q;
+  grid.batteries[0]->control_mode = GeneratorControlMode::Q;
+  for (std::size_t k = 0; k < 2; ++k) {
+    grid.vscs[k]->control1.fill(k == 0 ? ConverterControlType::Vm_dc : ConverterControlType::P_ac);
+    grid.vscs[k]->control1_val.fill(k == 0 ? 1.02 : 15.0);
+    grid.vscs[k]->control2.fill(ConverterControlType::Q_ac);
+    grid.vscs[k]->control2_val.fill(5.0);
+  }
+  const NumericalCircuit island = only_island(grid);
+  const NumericPowerFlowResults solution = multi_island_pf_nc(island, {});
+  REQUIRE(solution.converged);
+
+  NonlinearOpfProblem problem(make_opf_model(island, {}));
+  problem.start_at(opf_point_of(problem.model(), solution));
+  NlpFunctionValues values;
+  problem.evaluate(problem.start(), values);
+  for (std::size_t k = 0; k < values.g.n_elem; ++k) {
+    INFO(problem.equality_name(k));
+    CHECK(std::abs(values.g[k]) < 1e-6);
+  }
+  const OpfFlows flows = problem.flows_at(problem.start());
+  CHECK(arma::abs(flows.Sf * island.Sbase - solution.Sf).max() < 1e-6);
+  CHECK(arma::abs(flows.St * island.Sbase - solution.St).max() < 1e-6);
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/two_ports.hpp"
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
@@ -120,19 +121,19 @@ class ModelBuilder {
     return find_islands(build_bus_matrix<std::int32_t>(buses.nbus, ends, one, one, one, one), buses.active);
   }
 
-  /// Each AC area has its angles from its slack buses, else from its first bus.
+  /// Each AC area has its angles from its slack buses, else from its strongest source, as in a power flow.
   void refer_angles() {
     const BusData& buses = island_.bus_data;
-    const SimulationIndices types = island_.get_simulation_indices();
-    Bits is_slack(buses.nbus);
-    for (const auto bus : types.vd) is_slack[bus] = true;
+    const Bits sources = find_sources(island_);
+    const arma::vec P = arma::real(island_.get_power_injections());
+    const auto is_slack = [&](arma::uword bus) { return buses.bus_types[bus] == BusMode::Slack; };
     model_.reference.set_size(buses.nbus);
     for (const arma::uvec& area : find_areas()) {
-      const auto slack = std::ranges::find_if(area, [&](arma::uword bus) { return is_slack[bus]; });
-      const arma::uword reference = slack == area.end() ? area[0] : *slack;
+      const auto slack = std::ranges::find_if(area, is_slack);
+      const arma::uword reference = slack == area.end() ? strongest_source(area, sources, P).value_or(area[0]) : *slack;
       for (const auto bus : area) {
         model_.reference[bus] = reference;
-        const bool floats = !buses.is_dc[bus] && bus != reference && !is_slack[bus];
+        const bool floats = !buses.is_dc[bus] && bus != reference && !is_slack(bus);
         if (floats) model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus, bus});
       }
     }

@@ -1,0 +1,73 @@
+#include "engine/simulations/opf/nonlinear/opf_start.hpp"
+
+#include <cmath>
+
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// A dead bus starts from the middle of its limits.
+void take_voltages(OpfPoint& point, const arma::cx_vec& V) {
+  constexpr double dead = 1e-6;
+  for (std::size_t bus = 0; bus < point.Vm.n_elem; ++bus) {
+    const double Vm = std::abs(V(bus));
+    if (!std::isfinite(Vm) || Vm < dead) continue;
+    point.Vm[bus] = Vm;
+    point.Va[bus] = std::arg(V[bus]);
+  }
+}
+
+}  // namespace
+
+OpfPoint opf_point_of(const OpfModel& model, const arma::cx_vec& V, const arma::cx_vec& S) {
+  OpfPoint point = model.start;
+  take_voltages(point, V);
+  // What generation is left for those that can be dispatched, and how many they are.
+  arma::cx_vec left = S - injections_at(-model.S, -model.I, -model.Y, point.Vm);
+  arma::vec sharing(left.n_elem, arma::fill::zeros);
+  const GeneratorData& generators = model.island->generator_data;
+  const auto is_dispatched = [&](std::size_t k) { return model.variable.Pg[k] >= 0 || model.variable.Qg[k] >= 0; };
+  for (std::size_t k = 0; k < generators.nelm; ++k) {
+    const auto bus = generators.bus_idx[k];
+    if (bus < 0) continue;
+    if (is_dispatched(k)) {
+      sharing[bus] += 1.0;
+    } else {
+      left[bus] -= std::complex(point.Pg[k], point.Qg[k]);
+    }
+  }
+  for (std::size_t k = 0; k < generators.nelm; ++k) {
+    if (!is_dispatched(k)) continue;
+    const auto bus = generators.bus_idx[k];
+    point.Pg[k] = left[bus].real() / sharing[bus];
+    point.Qg[k] = left[bus].imag() / sharing[bus];
+  }
+  return point;
+}
+
+OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solution) {
+  const double Sbase = model.island->Sbase;
+  OpfPoint point = model.start;
+  take_voltages(point, solution.V);
+  point.Pg = solution.gen_p / Sbase;
+  point.Qg = solution.gen_q / Sbase;
+  for (std::size_t k = 0; k < point.Bsh.n_elem; ++k) {
+    if (model.variable.Bsh[k] < 0) continue;
+    const double Vm = point.Vm[model.island->shunt_data.bus_idx[k]];
+    point.Bsh[k] = -solution.shunt_q[k] / (Sbase * Vm * Vm);
+  }
+  point.tap_module = solution.tap_module;
+  point.tap_angle = solution.tap_angle;
+  point.P_hvdc = arma::real(solution.Sf_hvdc) / Sbase;
+  point.Pac = arma::real(solution.St_vsc) / Sbase;
+  point.Qac = arma::imag(solution.St_vsc) / Sbase;
+  point.Pdc = solution.Pf_vsc / Sbase;
+  for (const OpfConverter& converter : model.converters) {
+    point.I_vsc[converter.element] = std::max(std::abs(solution.It_vsc[converter.element]), converter.rest);
+  }
+  return point;
+}
+
+}  // namespace zelk
