@@ -189,9 +189,50 @@ TEST_CASE("equal loads in an unearthed star count as earthed, and a star of one 
   load->conn = ShuntConnectionType::FloatingStar;
   load->P2.fill(0.0);
   load->P3.fill(0.0);
-  const NumericPowerFlowResults failed = power_flow_3ph(grid, exact());
+  PowerFlowOptions patient = exact();
+  patient.max_iter = 200;
+  const NumericPowerFlowResults failed = power_flow_3ph(grid, patient);
   CHECK_FALSE(failed.converged);
-  CHECK(failed.logger.has_logs());
+  CHECK(std::ranges::contains(
+      failed.logger.entries,
+      "Not solved: an unearthed star takes power from one phase, and its current has no way back", &LogEntry::msg));
+}
+
+TEST_CASE("two loaded phases of an unearthed star carry one current") {
+  for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg}) {
+    CAPTURE(solver_type_to_text(solver));
+    MultiCircuit grid = feeder();
+    const Complex Sa(6.0, 3.0);
+    const Complex Sb(2.0, -1.0);
+    add_phase_load(grid, grid.buses[1], ShuntConnectionType::FloatingStar, {Sa, Sb, 0.0});
+    PowerFlowOptions options = exact();
+    options.solver_type = solver;
+    const NumericPowerFlowResults results = power_flow_3ph(grid, options);
+    REQUIRE(results.converged);
+    const Complex I = drawn(results, 1, 1);
+    CHECK(is_near(I, -drawn(results, 1, 2)));
+    CHECK(is_near((at(results.V, 1, 1) - at(results.V, 1, 2)) * std::conj(I), Sa + Sb));
+  }
+}
+
+TEST_CASE("a grid that cannot carry its loads says which part of them it carries") {
+  MultiCircuit grid = feeder();
+  const Complex z(0.01, 0.1);
+  const double most = 100.0 / 3.0 / (2.0 * (std::abs(z) + z.real()));  // MW a phase, without reactive power
+  const auto load = add_phase_load(grid, grid.buses[1], ShuntConnectionType::GroundedStar, {0.0, 0.0, 0.0});
+  const auto solve_part = [&](double part) {
+    for (auto* P : {&load->P1, &load->P2, &load->P3}) P->fill(part * most);
+    return power_flow_3ph(grid, exact());
+  };
+  CHECK(solve_part(0.99).converged);
+  const NumericPowerFlowResults results = solve_part(2.0);
+  CHECK_FALSE(results.converged);
+  const auto entry = std::ranges::find(
+      results.logger.entries, "Not solved: the voltages collapse while the loads grow, at this part of their size",
+      &LogEntry::msg);
+  REQUIRE(entry != results.logger.entries.end());
+  CHECK(entry->device == "B2");
+  CHECK(std::stod(entry->value) == Approx(0.5).epsilon(0.01));
 }
 
 TEST_CASE("a three-phase power flow calls no grid solved that it does not know as a whole") {

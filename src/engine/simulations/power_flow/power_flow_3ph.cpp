@@ -1,11 +1,13 @@
 #include "engine/simulations/power_flow/power_flow_3ph.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <format>
 
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
+#include "engine/simulations/power_flow/phase_load_growth.hpp"
 
 namespace zelk {
 
@@ -79,22 +81,27 @@ void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& is
   }
 }
 
+/// The phase with the lowest voltage.
+arma::uword lowest_phase(const PhaseCircuit& circuit, const arma::cx_vec& V) {
+  return *std::ranges::min_element(
+      circuit.free, {}, [&](arma::uword node) { return circuit.is_phase(node) ? std::abs(V[node]) : HUGE_VAL; });
+}
+
 /// The equations have solutions at voltages that no grid runs at.
 void warn_of_collapse(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V,
                       Logger& logger) {
   constexpr double ordinary = 0.5;
-  for (const auto node : circuit.free) {
-    if (!circuit.is_phase(node) || std::abs(V[node]) >= ordinary) continue;
-    logger.add_warning("The solution found has a phase below half its nominal voltage",
-                       island.bus_data.names[node / conductors], std::format("{:.3f}", std::abs(V[node])));
-    return;
-  }
+  if (circuit.free.is_empty()) return;
+  const arma::uword lowest = lowest_phase(circuit, V);
+  if (std::abs(V[lowest]) >= ordinary) return;
+  logger.add_warning("The solution found has a phase below half its nominal voltage",
+                     island.bus_data.names[lowest / conductors], std::format("{:.3f}", std::abs(V[lowest])));
 }
 
-/// The bus at which the mismatch is largest.
+/// The conductor of a bus at which the mismatch is largest.
 arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
   const arma::uword node = circuit.free[arma::index_max(arma::abs(fx)) % circuit.free.n_elem];
-  return node < circuit.n_bus_nodes ? node : 0;
+  return node < circuit.n_bus_nodes ? node : std::ranges::find(circuit.loads, node, &PhaseLoad::to)->from;
 }
 
 struct Solver {
@@ -106,6 +113,34 @@ Solver chosen_solver(SolverType type) {
   if (type == SolverType::LM) return {type, levenberg_marquardt};
   if (type == SolverType::PowellDogLeg) return {type, powell_dog_leg};
   return {SolverType::NR, newton_raphson};
+}
+
+/// Solves from the start voltages or, where that leads nowhere, from those that the loads come to as they grow.
+SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& circuit, const Solver& solver,
+                            const SolverSettings& settings, PfBasicFormulation3Ph& formulation, Logger& logger) {
+  Logger log;  // of the solver, whose trouble does not count once it is over
+  SolverOutcome outcome = solver.solve(formulation, settings, log);
+  if (outcome.converged) return outcome;
+  for (const arma::uword bus : circuit.stranded) {
+    log.add_error("Not solved: an unearthed star takes power from one phase, and its current has no way back",
+                  island.bus_data.names[bus], "", "", "Bus");
+  }
+  if (circuit.stranded.empty()) {
+    const LoadGrowth growth = grow_loads(circuit, settings);
+    if (growth.part == 1.0) {
+      formulation.restart(growth.V);
+      const std::int64_t iterations = outcome.iterations + growth.iterations;
+      outcome = solver.solve(formulation, settings, log);
+      outcome.iterations += iterations;
+      if (outcome.converged) return outcome;
+    } else if (growth.part > 0.0) {
+      log.add_error("Not solved: the voltages collapse while the loads grow, at this part of their size",
+                    island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
+                    std::format("{:.3f}", growth.part), "1", "Bus");
+    }
+  }
+  logger.merge(log);
+  return outcome;
 }
 
 NumericPowerFlowResults solve_island(const NumericalCircuit& island, const SimulationIndices& buses,
@@ -124,14 +159,14 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   SolverOutcome outcome{.converged = true};
   results.method = SolverType::NoSolver;
   if (!circuit.free.is_empty()) {
-    const auto [method, solve] = chosen_solver(options.solver_type);
-    outcome = solve(formulation,
-                    {.tolerance = options.tolerance,
-                     .max_iter = options.max_iter,
-                     .trust_radius = options.trust_radius,
-                     .verbose = options.verbose},
-                    logger);
-    results.method = method;
+    const Solver solver = chosen_solver(options.solver_type);
+    outcome = solve_circuit(island, circuit, solver,
+                            {.tolerance = options.tolerance,
+                             .max_iter = options.max_iter,
+                             .trust_radius = options.trust_radius,
+                             .verbose = options.verbose},
+                            formulation, logger);
+    results.method = solver.method;
   }
   finish_results(results, island, circuit, formulation.V());
   results.converged = outcome.converged;

@@ -35,6 +35,11 @@ PfBasicFormulation3Ph::PfBasicFormulation3Ph(const PhaseCircuit& circuit)
     : circuit_(circuit), V_(circuit.V0), position_(circuit.V0.n_elem, -1) {
   for (std::size_t i = 0; i < circuit.free.n_elem; ++i) position_[circuit.free[i]] = static_cast<arma::sword>(i);
   J_.restart(2 * circuit.free.n_elem, 2 * circuit.free.n_elem);
+  at_stars_.resize(circuit.V0.n_elem - circuit.n_bus_nodes);
+  for (const PhaseLoad& load : circuit.loads) {
+    if (load.to == no_position || load.to < circuit.n_bus_nodes || load.S == 0.0) continue;
+    at_stars_[load.to - circuit.n_bus_nodes].push_back(load.from);
+  }
 }
 
 arma::vec PfBasicFormulation3Ph::get_x() const {
@@ -71,6 +76,22 @@ arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
   return I;
 }
 
+/// The product of the voltages to the phases of a star point, but for one of them.
+Complex PfBasicFormulation3Ph::factor_of_star_point(std::size_t star, const arma::cx_vec& V,
+                                                    arma::uword without) const {
+  Complex product = 1.0;
+  for (const arma::uword phase : at_stars_[star]) {
+    if (phase != without) product *= V[phase] - V[circuit_.n_bus_nodes + star];
+  }
+  return product;
+}
+
+/// w
+Complex PfBasicFormulation3Ph::factor(arma::uword node, const arma::cx_vec& V) const {
+  if (circuit_.is_phase(node)) return V[node];
+  return node < circuit_.n_bus_nodes ? 1.0 : factor_of_star_point(node - circuit_.n_bus_nodes, V);
+}
+
 arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
   const std::size_t n = circuit_.free.n_elem;
   const arma::cx_vec V = voltages_at(x);
@@ -78,7 +99,7 @@ arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
   arma::vec f(2 * n);
   for (std::size_t i = 0; i < n; ++i) {
     const arma::uword node = circuit_.free[i];
-    const Complex F = circuit_.is_phase(node) ? V[node] * std::conj(I[node]) : I[node];
+    const Complex F = factor(node, V) * std::conj(I[node]);
     f[i] = F.real();
     f[n + i] = F.imag();
   }
@@ -88,6 +109,12 @@ arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
 /// Adds what a change of V at the node `column` does to F at the node `row` through the current there:
 /// dI = by_V dV + by_conj_V conj(dV).
 void PfBasicFormulation3Ph::add_derivative(arma::uword row, arma::uword column, Complex by_V, Complex by_conj_V) {
+  const Complex w = factor_[row];
+  add_change(row, column, w * std::conj(by_conj_V), w * std::conj(by_V));
+}
+
+/// dF = by_V dV + by_conj_V conj(dV)
+void PfBasicFormulation3Ph::add_change(arma::uword row, arma::uword column, Complex by_V, Complex by_conj_V) {
   const arma::sword i = position_[row];
   const arma::sword k = position_[column];
   if (i < 0 || k < 0) return;
@@ -96,8 +123,7 @@ void PfBasicFormulation3Ph::add_derivative(arma::uword row, arma::uword column, 
   const std::array<Complex, 2> dV = circuit_.is_phase(column) ? std::array{Complex(0.0, 1.0) * V, V / std::abs(V)}
                                                               : std::array{Complex(1.0), Complex(0.0, 1.0)};
   for (const arma::sword half : {0, 1}) {
-    const Complex dI = by_V * dV[half] + by_conj_V * std::conj(dV[half]);
-    const Complex dF = circuit_.is_phase(row) ? V_[row] * std::conj(dI) : dI;
+    const Complex dF = by_V * dV[half] + by_conj_V * std::conj(dV[half]);
     J_.add(i, half * n + k, dF.real());
     J_.add(n + i, half * n + k, dF.imag());
   }
@@ -105,6 +131,8 @@ void PfBasicFormulation3Ph::add_derivative(arma::uword row, arma::uword column, 
 
 const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   const arma::cx_vec I = currents_at(V_);
+  factor_.set_size(V_.n_elem);
+  for (const auto node : circuit_.free) factor_[node] = factor(node, V_);
   J_.begin();
   for (arma::uword column = 0; column < circuit_.Y.n_cols; ++column) {
     for (auto entry = circuit_.Y.col_ptrs[column]; entry < circuit_.Y.col_ptrs[column + 1]; ++entry) {
@@ -119,17 +147,17 @@ const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
     add_derivative(load.to, load.from, -current.by_d, -current.by_conj_d);
     add_derivative(load.to, load.to, current.by_d, current.by_conj_d);
   }
-  // F = V conj(I) changes with its own V too: dF = dV conj(I).
-  const auto n = static_cast<arma::sword>(circuit_.free.n_elem);
-  for (arma::sword i = 0; i < n; ++i) {
-    const arma::uword node = circuit_.free[i];
-    if (!circuit_.is_phase(node)) continue;
-    const Complex F = V_[node] * std::conj(I[node]);
-    const Complex by_Vm = F / std::abs(V_[node]);
-    J_.add(i, i, -F.imag());
-    J_.add(n + i, i, F.real());
-    J_.add(i, n + i, by_Vm.real());
-    J_.add(n + i, n + i, by_Vm.imag());
+  // dF = dw conj(I) beside it
+  for (const auto node : circuit_.free) {
+    if (circuit_.is_phase(node)) add_change(node, node, std::conj(I[node]), 0.0);
+  }
+  for (std::size_t star = 0; star < at_stars_.size(); ++star) {
+    const arma::uword node = circuit_.n_bus_nodes + star;
+    for (const arma::uword phase : at_stars_[star]) {
+      const Complex by_d = factor_of_star_point(star, V_, phase) * std::conj(I[node]);
+      add_change(node, phase, by_d, 0.0);
+      add_change(node, node, -by_d, 0.0);
+    }
   }
   return J_.end();
 }

@@ -10,19 +10,21 @@ namespace zelk {
 ///
 ///     I = Y V + sum over the loads of the node of  conj(S / d) + I d / |d|
 ///
-/// where d is the voltage across the load. It is zero at each free node, which a phase says by its power:
+/// where d is the voltage across the load. It is zero at each free node:
 ///
-///     unknowns   x = [ Va at phases, Re V at star points ;  Vm at phases, Im V at star points ]
-///     equations  f = [ Re F ;  Im F ],   F = V conj(I) at phases, I at star points
+///     unknowns   x = [ Va at phases, Re V elsewhere ;  Vm at phases, Im V elsewhere ]
+///     equations  f = [ Re F ;  Im F ],   F = w conj(I)
 ///
-/// A star point is what loads return to: a neutral conductor or the inner point of one load. Its voltage may be zero,
-/// where angles and powers say nothing.
+/// with w = V at phases, 1 at neutral conductors, whose voltage may be zero, and at the star point that one load alone
+/// reaches the product of d over its constant powers. There F = Sa db dc + Sb da dc + Sc da db for these: without that
+/// factor the current would vanish at infinite voltages, too, where the load takes nothing.
 class PfBasicFormulation3Ph : public PfFormulationTemplate {
  public:
   /// The circuit must outlive the formulation.
   explicit PfBasicFormulation3Ph(const PhaseCircuit& circuit);
 
   const arma::cx_vec& V() const { return V_; }
+  void restart(const arma::cx_vec& V) { V_ = V; }
 
   arma::vec get_x() const override;
   void set_x(const arma::vec& x) override;
@@ -34,11 +36,17 @@ class PfBasicFormulation3Ph : public PfFormulationTemplate {
  private:
   arma::cx_vec voltages_at(const arma::vec& x) const;
   arma::cx_vec currents_at(const arma::cx_vec& V) const;
+  std::complex<double> factor_of_star_point(std::size_t star, const arma::cx_vec& V,
+                                            arma::uword without = no_position) const;
+  std::complex<double> factor(arma::uword node, const arma::cx_vec& V) const;
   void add_derivative(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
+  void add_change(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
 
   const PhaseCircuit& circuit_;
   arma::cx_vec V_;
-  std::vector<arma::sword> position_;  // of each node among the free ones, -1: none
+  arma::cx_vec factor_;                             // w of each free node, while the Jacobian is made
+  std::vector<arma::sword> position_;               // of each node among the free ones, -1: none
+  std::vector<std::vector<arma::uword>> at_stars_;  // nodes from which constant powers flow to each star point
   SparseAssembly J_;
 };
 

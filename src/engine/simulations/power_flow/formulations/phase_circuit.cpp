@@ -47,8 +47,14 @@ const PhaseVector phase_turns{0.0, 1.0, std::polar(1.0, -2.0 * std::numbers::pi 
 /// The admittance that a block has for balanced voltages.
 Complex of_balanced(const PhaseMatrix& block) { return arma::cdot(phase_turns, block * phase_turns) / 3.0; }
 
-/// The root that lies nearest to the middle of the phase voltages.
+/// The root that lies nearest to the middle of the phase voltages. Where a phase takes nothing there is one alone.
 Complex solve_star_point(const PhaseVector& S, const arma::cx_vec& V_phases) {
+  for (const arma::uword k : {0, 1, 2}) {
+    const arma::uword i = (k + 1) % 3;
+    const arma::uword j = (k + 2) % 3;
+    const Complex sum = S(A + i) + S(A + j);
+    if (S(A + k) == 0.0 && sum != 0.0) return (S(A + i) * V_phases(j) + S(A + j) * V_phases(i)) / sum;
+  }
   const Complex middle = arma::mean(V_phases);
   const arma::cx_vec V = V_phases - middle;
   const Complex a = S(A) + S(B) + S(C);
@@ -198,7 +204,9 @@ class Builder {
   }
 
   void add_floating_star(arma::uword bus, const PhaseVector& S, const PhaseVector& I) {
-    if (!arma::any(S) && !arma::any(I)) return;
+    const arma::uword loaded_phases = arma::accu((S != 0.0) || (I != 0.0));
+    if (loaded_phases == 0) return;
+    if (loaded_phases == 1) circuit_.stranded.push_back(bus);
     if (arma::any(S) && is_equal_in_phases(S) && is_equal_in_phases(I)) {
       add_star(bus, no_position, S, I);
     } else {

@@ -42,6 +42,9 @@ struct PhaseCircuit {
   };
   std::vector<Earthing> earthings;
 
+  /// Buses with a load in an unearthed star that takes power from one phase alone: its current has no way back.
+  std::vector<arma::uword> stranded;
+
   /// A phase has a voltage to earth at any time, a neutral or a star point only where loads differ.
   bool is_phase(arma::uword node) const { return node < n_bus_nodes && node % conductors != 0; }
 };
