@@ -28,7 +28,7 @@ SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSet
   });
   // The last factors give one more step almost for nothing, which leaves far less open than the tolerance.
   if (outcome.iterations == 0 || !outcome.converged || outcome.error <= balanced) return outcome;
-  return loop.improve(outcome, [&](const Point& at) { return at.x - lu.solve(at.fx); });
+  return loop.improve(outcome, [&](const Point& at) -> arma::vec { return at.x - lu.solve(at.fx); });
 }
 
 }  // namespace zelk
