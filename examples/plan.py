@@ -46,7 +46,7 @@ for unit in (outside, solar, gas):
 battery = pz.Battery(nt=HOURS, bus=field, Pmin=-12.0, Pmax=12.0, Enom=50.0, min_soc=0.1, max_soc=1.0, soc=0.1)
 grid.add_battery(battery)
 
-results = pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions())
+results = pz.optimal_power_flow(grid)
 if not results.converged.all():
     results.logger.print()
     raise SystemExit(1)
@@ -72,5 +72,5 @@ for k, line in enumerate(grid.lines):
 
 cost = results.system_total_energy_cost.sum()
 battery.set_active_val(False)
-without = pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions()).system_total_energy_cost.sum()
+without = pz.optimal_power_flow(grid).system_total_energy_cost.sum()
 print(f"\nThe week costs {cost:,.0f}. Without the battery it would cost {without:,.0f}.")
