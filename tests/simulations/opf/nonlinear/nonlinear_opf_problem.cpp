@@ -101,7 +101,9 @@ TEST_CASE("The derivatives of a grid with everything are those of its functions"
   const NumericalCircuit island = only_island(grid_with_everything());
   for (const AcOpfMode mode : {AcOpfMode::ACOPFstd, AcOpfMode::ACOPFslacks}) {
     CAPTURE(mode);
-    NonlinearOpfProblem problem(make_opf_model(island, {.acopf_mode = mode, .ips_control_q_limits = true}));
+    OpfModel model = make_opf_model(island, {.acopf_mode = mode, .ips_control_q_limits = true});
+    model.has_exact_currents = mode == AcOpfMode::ACOPFslacks;
+    NonlinearOpfProblem problem(std::move(model));
     for (const auto places : OpfPlaces::columns()) {
       CHECK(std::ranges::any_of(problem.model().variable.*places, [](OpfIndex place) { return place >= 0; }));
     }

@@ -1,23 +1,22 @@
 // The cheapest operation of an island, where V = Vm e^(j Va) and the buses of a branch, line or converter are F and T:
 //
-//     min   1e-4 sum(c0 + c1 P + c2 P²) + sum(cost · excess)                         P of each generator, in MW
+//     min   1e-4 sum(c0 + c1 P + c2 P²) + sum(cost · excess)         P of each generator, in MW
 //
 // subject to g = 0, at every bus and for every converter
 //
-//     sum(Sf + St of the branches there)                                             reactive power: AC buses only
-//       + S + conj(I) Vm + conj(Y) Vm²                                               loads and other given devices
-//       - j Bsh Vm² - (Pg + j Qg)                                                    shunts, generators
-//       + P_hvdc at F, - P_hvdc at T                                                 HVDC lines
-//       + Pdc at F, + Pac + j Qac at T                                               converters
+//     sum(Sf + St of the branches there)                             reactive power: AC buses only
+//       + S + conj(I) Vm + conj(Y) Vm²                               loads and other given devices
+//       - j Bsh Vm² - (Pg + j Qg)                                    shunts, generators
+//       + P_hvdc at F, - P_hvdc at T                                 HVDC lines
+//       + Pdc at F, + Pac + j Qac at T                               converters
 //     alpha1 + alpha2 I_vsc + alpha3 I_vsc² - Pac - Pdc
 //
 // and h <= 0
 //
-//     |Sf|² - rating² - excess,   |St|² - rating² - excess                           monitored branches with a rating
-//     Pg² + Qg² - (rating Vm)²                                                       generators with a rating
-//     √(Pac² + Qac²) / Vm - I_vsc                                                    converters, see
-//     converter_current.cpp ± (x - limit) - excess                                                         limits of
-//     single variables
+//     |Sf|² - rating² - excess,   |St|² - rating² - excess           monitored branches with a rating
+//     Pg² + Qg² - (rating Vm)²                                       generators with a rating
+//     √(Pac² + Qac²) / Vm - I_vsc                                    converters, in the form of converter_current.cpp
+//     ± (x - limit) - excess                                         limits of single variables
 //
 // Quantities without a choice are no variables: the angles of slack and DC buses, and everything with equal limits.
 
@@ -45,8 +44,10 @@ NonlinearOpfProblem::NonlinearOpfProblem(OpfModel model) : model_(std::move(mode
   const arma::uword n_variables = model_.variables.size();
   first_capability_ = 2 * model_.n_flow_limits;
   first_current_ = first_capability_ + model_.capabilities.size();
-  first_bound_ = first_current_ + model_.n_currents;
-  Jg_.restart(model_.n_balances + model_.converters.size(), n_variables);
+  first_bound_ = first_current_ + (model_.has_exact_currents ? 0 : model_.n_currents);
+  first_exact_current_ = model_.n_balances + model_.converters.size();
+  n_equalities_ = first_exact_current_ + (model_.has_exact_currents ? model_.n_currents : 0);
+  Jg_.restart(n_equalities_, n_variables);
   Jh_.restart(first_bound_ + model_.bounds.size(), n_variables);
   H_.restart(n_variables, n_variables);
   start_at(model_.start);
@@ -138,6 +139,16 @@ OpfFlows NonlinearOpfProblem::flows_at(const arma::vec& x) {
   return flows;
 }
 
+double NonlinearOpfProblem::false_losses_at(const arma::vec& x) {
+  const OpfPoint point = point_at(x);
+  double most = 0.0;
+  for (const OpfConverter& c : model_.converters) {
+    const std::size_t k = c.element;
+    most = std::max(most, converter_losses(k, at_.I_vsc[k]) - converter_losses(k, point.I_vsc[k]));
+  }
+  return most;
+}
+
 // Values
 
 arma::cx_vec NonlinearOpfProblem::branch_powers() const {
@@ -173,9 +184,8 @@ arma::cx_vec NonlinearOpfProblem::power_balance() const {
   return S;
 }
 
-double NonlinearOpfProblem::converter_losses(std::size_t k) const {
+double NonlinearOpfProblem::converter_losses(std::size_t k, double I) const {
   const VscData& data = model_.island->vsc_data;
-  const double I = at_.I_vsc[k];
   return data.alpha1[k] + (data.alpha2[k] + data.alpha3[k] * I) * I;
 }
 
@@ -183,7 +193,7 @@ void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values
   move_to(x);
   values.f = model_.fixed_cost + arma::dot(cost_1_ + model_.cost_2 % x, x);
 
-  values.g.set_size(model_.n_balances + model_.converters.size());
+  values.g.set_size(n_equalities_);
   const arma::cx_vec S = power_balance();
   for (std::size_t bus = 0; bus < S.n_elem; ++bus) {
     values.g[bus] = S[bus].real();
@@ -206,10 +216,11 @@ void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values
   for (std::size_t i = 0; i < model_.converters.size(); ++i) {
     const OpfConverter& c = model_.converters[i];
     const std::size_t k = c.element;
-    values.g[model_.n_balances + i] = converter_losses(k) - at_.Pac[k] - at_.Pdc[k];
+    values.g[model_.n_balances + i] = converter_losses(k, at_.I_vsc[k]) - at_.Pac[k] - at_.Pdc[k];
     if (c.current < 0) continue;
-    values.h[first_current_ + c.current] =
-        ConverterCurrent(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], at_.I_vsc[k], c.rest).excess;
+    double& row =
+        model_.has_exact_currents ? values.g[first_exact_current_ + c.current] : values.h[first_current_ + c.current];
+    row = ConverterCurrent(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], at_.I_vsc[k], c.rest).excess;
   }
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
     const OpfBound& bound = model_.bounds[i];
@@ -348,11 +359,13 @@ void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, cons
     H_.add(I, I, 2.0 * data.alpha3[k] * lambda[losses]);
 
     if (c.current < 0) continue;
-    const auto row = static_cast<OpfIndex>(first_current_) + c.current;
+    const bool is_exact = model_.has_exact_currents;
+    const auto row = static_cast<OpfIndex>(is_exact ? first_exact_current_ : first_current_) + c.current;
+    const double multiplier = is_exact ? lambda[row] : mu[row];
     const ConverterCurrent current(at_.Pac[k], at_.Qac[k], at_.Vm[c.T], at_.I_vsc[k], c.rest);
     for (std::size_t u = 0; u < 4; ++u) {
-      Jh_.add(row, variables[u], current.slope[u]);
-      for (std::size_t v = 0; v < 4; ++v) H_.add(variables[u], variables[v], mu[row] * current.curvature(u, v));
+      (is_exact ? Jg_ : Jh_).add(row, variables[u], current.slope[u]);
+      for (std::size_t v = 0; v < 4; ++v) H_.add(variables[u], variables[v], multiplier * current.curvature(u, v));
     }
   }
 }
@@ -389,12 +402,17 @@ std::vector<std::size_t> NonlinearOpfProblem::variable_groups() const {
 }
 
 std::vector<std::size_t> NonlinearOpfProblem::equality_groups() const {
-  std::vector<std::size_t> groups(model_.n_balances + model_.converters.size());
+  std::vector<std::size_t> groups(n_equalities_);
   for (std::size_t bus = 0; bus < model_.Q_row.size(); ++bus) {
     groups[bus] = bus;
     if (model_.Q_row[bus] >= 0) groups[model_.Q_row[bus]] = bus;
   }
-  for (std::size_t i = 0; i < model_.converters.size(); ++i) groups[model_.n_balances + i] = model_.converters[i].T;
+  for (std::size_t i = 0; i < model_.converters.size(); ++i) {
+    const OpfConverter& converter = model_.converters[i];
+    groups[model_.n_balances + i] = converter.T;
+    if (model_.has_exact_currents && converter.current >= 0)
+      groups[first_exact_current_ + converter.current] = converter.T;
+  }
   return groups;
 }
 

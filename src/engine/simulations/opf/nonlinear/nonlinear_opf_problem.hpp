@@ -27,11 +27,16 @@ class NonlinearOpfProblem : public NonlinearProgram {
   /// Starts from this operation, as far as it is left to the solver.
   void start_at(const OpfPoint& point);
 
-  /// What it costs to leave the voltage limits is this many times what the buses say.
+  /// Makes it this many times as dear to leave the voltage limits as the buses say. Their own prices leave a solver
+  /// free to wander off: a first solution at a hundred times as much leads to the one that is asked for.
   void charge_voltage_excess(double factor);
 
   OpfPoint point_at(const arma::vec& x);
   OpfFlows flows_at(const arma::vec& x);
+
+  /// What converters lose at x beyond what their currents make them lose, per unit. A model without exact currents lets
+  /// them burn power where it is worth less than nothing. Then only exact currents tell what the grid can do.
+  double false_losses_at(const arma::vec& x);
 
   arma::vec start() const override { return start_; }
   void evaluate(const arma::vec& x, NlpFunctionValues& values) override;
@@ -48,7 +53,7 @@ class NonlinearOpfProblem : public NonlinearProgram {
   void move_to(const arma::vec& x);
   arma::cx_vec branch_powers() const;
   arma::cx_vec power_balance() const;
-  double converter_losses(std::size_t k) const;
+  double converter_losses(std::size_t k, double I) const;
 
   void add_curvature(OpfIndex u, OpfIndex v, double value);
   void add_to_balance(arma::uword bus, OpfIndex variable, Complex slope);
@@ -64,6 +69,8 @@ class NonlinearOpfProblem : public NonlinearProgram {
   arma::vec start_;
 
   // Where the kinds of inequalities begin; the flow limits come first.
+  arma::uword first_exact_current_;
+  arma::uword n_equalities_;
   arma::uword first_capability_;
   arma::uword first_current_;
   arma::uword first_bound_;

@@ -109,6 +109,7 @@ struct OpfModel {
   arma::uword n_balances = 0;
   arma::uword n_flow_limits = 0;
   arma::uword n_currents = 0;
+  bool has_exact_currents = false;  // not only as large as the power asks for: much harder to solve
 
   // What given devices take from each bus: constant power, current and admittance.
   arma::cx_vec S;
