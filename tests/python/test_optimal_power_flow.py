@@ -118,6 +118,15 @@ def test_steps_and_buses_that_do_not_exist_are_refused():
         pz.optimal_power_flow(grid, capacity)
 
 
+def test_a_gap_in_a_series_is_named():
+    grid = island([40.0, 80.0, 60.0])
+    grid.generators[1].cost.set(2, float("nan"))
+    for grouping in (pz.TimeGrouping.NoGrouping, pz.TimeGrouping.Hourly):
+        with pytest.raises(ValueError) as error:
+            pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions(time_grouping=grouping))
+        assert error.value.__notes__ == ["'dear' has no number as its cost_1 at time step 2"]
+
+
 def test_a_step_is_printed_and_results_go_to_a_file(tmp_path, capfd):
     grid = island([40.0, 80.0])
     results = pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions())

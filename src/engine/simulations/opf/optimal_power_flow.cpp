@@ -2,10 +2,13 @@
 
 #include <chrono>
 #include <cmath>
+#include <format>
 #include <numeric>
 #include <set>
 #include <stdexcept>
 
+#include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/notes.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
@@ -35,6 +38,15 @@ std::int64_t calendar_key(double time_stamp, TimeGrouping grouping) {
       return floor<hours>(time.time_since_epoch()).count();
     default:
       return 0;
+  }
+}
+
+/// Within a handler: where a number is missing in one of these steps, sends the exception on with a note of it.
+void name_missing_number(StepCompiler& compiler, const std::vector<std::uint64_t>& steps) {
+  Logger said_again;
+  for (const std::uint64_t t : steps) {
+    const std::string missing = find_missing_number(compiler.compile(said_again, t));
+    if (!missing.empty()) rethrow_with_note(std::format("{} at time step {}", missing, t));
   }
 }
 
@@ -75,27 +87,29 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   StepLogs logs(logger);
   const bool stores_energy = !grid.batteries.empty() || !grid.fluid_nodes.empty();
   const unsigned threads = stores_energy || groups.size() < 2 ? 1 : requested_threads(n_threads);
+  const auto solve_group = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
+    Logger log;
+    try {
+      solve_linear_opf_step(study, groups[i], stored, own, own_threads, log, results);
+    } catch (const std::invalid_argument&) {
+      name_missing_number(own, groups[i]);
+      throw;
+    }
+    logs.add(i, std::move(log));
+  };
   if (threads == 1) {
     StepCompiler own(compiler);
     std::optional<StoredEnergy> stored;
-    for (std::size_t i = 0; i < groups.size(); ++i) {
-      Logger log;
-      solve_linear_opf_step(study, groups[i], stored, own, n_threads, log, results);
-      logs.add(i, std::move(log));
-    }
+    for (std::size_t i = 0; i < groups.size(); ++i) solve_group(i, stored, own, n_threads);
   } else {
     Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
     ProgressBar progress(groups.size());
-    const auto solve_group = [&](std::size_t i) {
-      compilers.lend([&](StepCompiler& own) {
-        Logger log;
-        std::optional<StoredEnergy> stored;
-        solve_linear_opf_step(study, groups[i], stored, own, 1, log, results);
-        logs.add(i, std::move(log));
-      });
+    const auto solve_alone = [&](std::size_t i) {
+      std::optional<StoredEnergy> stored;
+      compilers.lend([&](StepCompiler& own) { solve_group(i, stored, own, 1); });
       progress.tick();
     };
-    ParallelFor(std::size_t{0}, groups.size(), solve_group, threads);
+    ParallelFor(std::size_t{0}, groups.size(), solve_alone, threads);
   }
   results.logger = logs.finish();
   results.toc();
