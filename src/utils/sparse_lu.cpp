@@ -11,6 +11,7 @@
 #include <ranges>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace zelk {
@@ -102,6 +103,7 @@ struct SparseLu<Scalar>::Factors {
   // Brings the largest entry of each row near 1 when pivots are chosen. Powers of two cost no digits, so a solution
   // does not depend on the matrices that came before.
   std::vector<double> row_scale;
+  double smallest_pivot = 0.0;  // of a regular matrix, against the largest one
   bool has_old_pivots = false;  // and no solution has shown yet that they suit the values
   // KLU sees the rows in an order that fills the diagonal: the old row of each new one, and the new places of `rows`.
   std::vector<int> order;
@@ -173,6 +175,20 @@ struct SparseLu<Scalar>::Factors {
     return false;
   }
 
+  /// Gives up old pivots for new ones, provided that the matrix has any.
+  bool replace_old_pivots() {
+    klu_numeric* old = std::exchange(numeric, nullptr);
+    const bool has_new = factorise();
+    if (has_new) {
+      Klu<Scalar>::free_numeric(&old, &common);
+    } else {
+      numeric = old;
+      refactorise();  // the rows have changed their scale
+      has_old_pivots = false;
+    }
+    return has_new;
+  }
+
   /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
     has_old_pivots =
@@ -213,10 +229,8 @@ struct SparseLu<Scalar>::Factors {
     return open <= largest_residual * largest_term;
   }
 
-  /// Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
   bool is_regular() {
-    return Klu<Scalar>::reciprocal_condition(symbolic, numeric, &common) &&
-           common.rcond > size() * std::numeric_limits<double>::epsilon();
+    return Klu<Scalar>::reciprocal_condition(symbolic, numeric, &common) && common.rcond > smallest_pivot;
   }
 };
 
@@ -281,7 +295,7 @@ template <typename Scalar>
 SparseLu<Scalar>& SparseLu<Scalar>::operator=(SparseLu&& other) noexcept = default;
 
 template <typename Scalar>
-bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A) {
+bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, std::optional<double> smallest_pivot) {
   A.sync();
   if (!A.is_square() || !A.is_finite()) {
     factors_.reset();
@@ -291,6 +305,9 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A) {
   if (!factors_) factors_ = std::make_unique<Factors>();
   if (!factors_->has_pattern_of(A)) factors_->analyse(A);
   factors_->take_values(A);
+  // Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
+  factors_->smallest_pivot =
+      smallest_pivot.value_or(static_cast<double>(A.n_rows) * std::numeric_limits<double>::epsilon());
   return factors_->refactorise() || factors_->factorise();
 }
 
@@ -309,7 +326,7 @@ arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
   // The first solution tells whether the old pivots suit the matrix.
   arma::Mat<Scalar> X = factors_->solve(B);
   factors_->has_old_pivots = false;
-  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->factorise()) return X;
+  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->replace_old_pivots()) return X;
   return factors_->solve(std::move(B));
 }
 

@@ -22,8 +22,9 @@ class SparseLu {
   SparseLu(SparseLu&& other) noexcept;
   SparseLu& operator=(SparseLu&& other) noexcept;
 
-  /// False when A is singular to working precision, is not square, or holds a number that is not finite.
-  [[nodiscard]] bool factorise(const arma::SpMat<Scalar>& A);
+  /// False when A is singular to working precision, is not square, or holds a number that is not finite. Where entries
+  /// of very different size are no sign of that, `smallest_pivot` tells which part of the largest one still counts.
+  [[nodiscard]] bool factorise(const arma::SpMat<Scalar>& A, std::optional<double> smallest_pivot = {});
 
   /// The solution for each column of B, which has as many rows as A. Needs a factorised A.
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B);

@@ -2,8 +2,10 @@
 
 #include <doctest/doctest.h>
 
+#include <cmath>
 #include <complex>
 #include <limits>
+#include <random>
 
 using zelk::SparseLu;
 
@@ -92,6 +94,24 @@ TEST_CASE("a matrix without a unique solution is refused, and the next one is so
     CHECK_FALSE(zelk::solve(A, arma::vec(A.n_rows, arma::fill::ones)));
     REQUIRE(lu.factorise(arma::sp_mat(arma::mat{{2, 0}, {0, 4}})));
     CHECK(largest(lu.solve(arma::vec{2, 4}) - 1.0) == 0.0);
+  }
+}
+
+TEST_CASE("a matrix that shows itself as singular only when it is solved goes on answering") {
+  std::mt19937 random(1);
+  std::normal_distribution<> normal;
+  for (int k = 0; k < 500; ++k) {
+    arma::mat regular(6, 6);
+    arma::mat singular(6, 6);
+    for (double& entry : regular) entry = normal(random);
+    for (double& entry : singular) entry = normal(random) * std::pow(10.0, std::round(3.0 * normal(random)));
+    singular.row(5) = singular.row(0) + singular.row(1);
+    SparseLu<double> lu;
+    REQUIRE(lu.factorise(arma::sp_mat(regular)));
+    if (!lu.factorise(arma::sp_mat(singular))) continue;
+    const arma::vec b(6, arma::fill::ones);
+    lu.solve(b);
+    CHECK_NOTHROW(lu.solve(b));
   }
 }
 

@@ -393,28 +393,7 @@ void NonlinearOpfProblem::differentiate_bounds() {
   }
 }
 
-// Groups and names
-
-std::vector<std::size_t> NonlinearOpfProblem::variable_groups() const {
-  std::vector<std::size_t> groups;
-  for (const OpfSubject& subject : model_.variables) groups.push_back(subject.bus);
-  return groups;
-}
-
-std::vector<std::size_t> NonlinearOpfProblem::equality_groups() const {
-  std::vector<std::size_t> groups(n_equalities_);
-  for (std::size_t bus = 0; bus < model_.Q_row.size(); ++bus) {
-    groups[bus] = bus;
-    if (model_.Q_row[bus] >= 0) groups[model_.Q_row[bus]] = bus;
-  }
-  for (std::size_t i = 0; i < model_.converters.size(); ++i) {
-    const OpfConverter& converter = model_.converters[i];
-    groups[model_.n_balances + i] = converter.T;
-    if (model_.has_exact_currents && converter.current >= 0)
-      groups[first_exact_current_ + converter.current] = converter.T;
-  }
-  return groups;
-}
+// Names
 
 std::string NonlinearOpfProblem::equality_name(std::size_t k) const {
   const TextColumn& buses = model_.island->bus_data.names;

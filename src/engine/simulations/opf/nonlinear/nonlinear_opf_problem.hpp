@@ -42,8 +42,6 @@ class NonlinearOpfProblem : public NonlinearProgram {
   void evaluate(const arma::vec& x, NlpFunctionValues& values) override;
   void differentiate(const arma::vec& x, const arma::vec& lambda, const arma::vec& mu,
                      NlpDerivatives& derivatives) override;
-  std::vector<std::size_t> variable_groups() const override;
-  std::vector<std::size_t> equality_groups() const override;
   std::string equality_name(std::size_t k) const override;
   std::string inequality_name(std::size_t k) const override;
 

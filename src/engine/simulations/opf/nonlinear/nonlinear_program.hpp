@@ -2,7 +2,6 @@
 
 #include <armadillo>
 #include <string>
-#include <vector>
 
 namespace zelk {
 
@@ -35,11 +34,6 @@ class NonlinearProgram {
   /// The matrices have the same pattern at every point, as `SparseAssembly` makes them: zeros are stored.
   virtual void differentiate(const arma::vec& x, const arma::vec& lambda, const arma::vec& mu,
                              NlpDerivatives& derivatives) = 0;
-
-  /// What belongs together, such as the bus of each variable and of each equality: the Newton matrix is ordered by it.
-  /// Empty where nothing is known.
-  virtual std::vector<std::size_t> variable_groups() const { return {}; }
-  virtual std::vector<std::size_t> equality_groups() const { return {}; }
 
   /// For whoever must tell why there is no solution: "the active power of bus North".
   virtual std::string equality_name(std::size_t k) const { return "equality " + std::to_string(k); }

@@ -134,7 +134,7 @@ class ModelBuilder {
       for (const auto bus : area) {
         model_.reference[bus] = reference;
         const bool floats = !buses.is_dc[bus] && bus != reference && !is_slack(bus);
-        if (floats) model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus, bus});
+        if (floats) model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus});
       }
     }
   }
@@ -151,7 +151,7 @@ class ModelBuilder {
       if (buses.Vmax[i] > 0.0) limits.upper = buses.Vmax[i];
       double& Vm = model_.start.Vm[i];
       Vm = std::isfinite(limits.lower + limits.upper) ? (limits.lower + limits.upper) / 2.0 : 1.0;
-      choose(Vm, model_.variable.Vm[i], limits, {"voltage of bus", &buses.names, i, i});
+      choose(Vm, model_.variable.Vm[i], limits, {"voltage of bus", &buses.names, i});
     }
     model_.n_balances = next_row;
     for (const OpfBound& bound : model_.bounds) {
@@ -181,11 +181,11 @@ class ModelBuilder {
       OpfIndex& angle = model_.variable.tap_angle[k];
       if (taps.tap_module_control_mode[k] != TapModuleControl::fixed) {
         choose(start.tap_module[k], module, {taps.tap_module_min[k], taps.tap_module_max[k]},
-               {"tap module of branch", &names, k, branch.F});
+               {"tap module of branch", &names, k});
       }
       if (taps.tap_phase_control_mode[k] != TapPhaseControl::fixed) {
         choose(start.tap_angle[k], angle, {taps.tap_angle_min[k], taps.tap_angle_max[k]},
-               {"tap angle of branch", &names, k, branch.F});
+               {"tap angle of branch", &names, k});
       }
       const auto& [Va, Vm] = std::tie(model_.variable.Va, model_.variable.Vm);
       branch.variables = {Va[branch.F], Va[branch.T], Vm[branch.F], Vm[branch.T], module, angle};
@@ -203,8 +203,8 @@ class ModelBuilder {
       const double cost = may_exceed_ ? data.overload_cost[k] + 0.1 : 0.0;
       branch.limit = static_cast<OpfIndex>(model_.n_flow_limits++);
       branch.rating2 = std::pow(data.rates[k] / Sbase_, 2);
-      branch.excess_f = add_excess({"overload of branch", &data.names, k, branch.F}, cost);
-      branch.excess_t = add_excess({"overload of branch", &data.names, k, branch.T}, cost);
+      branch.excess_f = add_excess({"overload of branch", &data.names, k}, cost);
+      branch.excess_t = add_excess({"overload of branch", &data.names, k}, cost);
     }
   }
 
@@ -230,10 +230,10 @@ class ModelBuilder {
       Q = data.q[k] / Sbase_;
       if (!data.dispatchable[k]) continue;
       choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
-             {"active power of generator", &data.names, k, bus});
+             {"active power of generator", &data.names, k});
       if (has_reactive_power(bus)) {
         choose(Q, model_.variable.Qg[k], {data.qmin[k] / Sbase_, data.qmax[k] / Sbase_},
-               {"reactive power of generator", &data.names, k, bus});
+               {"reactive power of generator", &data.names, k});
       }
       add_generator_cost(k);
       const bool can_choose = model_.variable.Pg[k] >= 0 || model_.variable.Qg[k] >= 0;
@@ -267,7 +267,7 @@ class ModelBuilder {
       B = data.Y[k].imag() / Sbase_;
       model_.Y[bus] -= std::complex(0.0, B);
       choose(B, model_.variable.Bsh[k], {data.qmin[k] / Sbase_, data.qmax[k] / Sbase_},
-             {"susceptance of shunt", &data.names, k, bus});
+             {"susceptance of shunt", &data.names, k});
     }
   }
 
@@ -284,7 +284,7 @@ class ModelBuilder {
       }
       const double rating = data.rates[k] / Sbase_;
       choose(model_.start.P_hvdc[k], model_.variable.P_hvdc[k], {-rating, rating},
-             {"power of HVDC line", &data.names, k, static_cast<std::size_t>(data.F[k])});
+             {"power of HVDC line", &data.names, k});
     }
   }
 
@@ -300,12 +300,12 @@ class ModelBuilder {
       const auto T = static_cast<arma::uword>(data.T[k]);
       const double rating = data.rates[k] / Sbase_;
       const bool is_rated = data.rates[k] > 0.0 && data.rates[k] < unlimited_rate;
-      choose(start.Pac[k], variable.Pac[k], {}, {"AC power of converter", &data.names, k, T});
-      choose(start.Qac[k], variable.Qac[k], {}, {"reactive power of converter", &data.names, k, T});
-      choose(start.Pdc[k], variable.Pdc[k], {}, {"DC power of converter", &data.names, k, F});
+      choose(start.Pac[k], variable.Pac[k], {}, {"AC power of converter", &data.names, k});
+      choose(start.Qac[k], variable.Qac[k], {}, {"reactive power of converter", &data.names, k});
+      choose(start.Pdc[k], variable.Pdc[k], {}, {"DC power of converter", &data.names, k});
       OpfConverter converter{.element = k, .F = F, .T = T};
       if (is_rated || data.alpha2[k] != 0.0 || data.alpha3[k] != 0.0) {
-        const OpfSubject current{"current of converter", &data.names, k, T};
+        const OpfSubject current{"current of converter", &data.names, k};
         Limits limits;
         if (is_rated) {
           limits = {.upper = rating, .excess_cost = may_exceed_ ? opf_cost_scale * excess_cost : 0.0};

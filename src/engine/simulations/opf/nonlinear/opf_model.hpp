@@ -46,7 +46,6 @@ struct OpfSubject {
   const char* quantity;     // "voltage of bus"
   const TextColumn* names;  // of the devices of that kind
   std::size_t element;
-  std::size_t bus;
 
   std::string text() const { return quantity + (" " + (*names)[element]); }
 };

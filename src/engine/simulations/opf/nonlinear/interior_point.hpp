@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/simulations/opf/nonlinear/nonlinear_program.hpp"
+
+namespace zelk {
+
+struct IpsSettings {
+  int max_iterations = 100;
+  double tolerance = 1e-4;
+  int verbose = 0;          // above 1: a line for each iteration
+  bool warm_start = false;  // the start lies near the solution
+
+  // For programs that resist the fast way
+  bool step_control = false;
+  double trust_radius = 1.0;  // the part of a step that step control tries first
+  bool relaxed = false;       // the last digits of the optimum may stay open
+};
+
+struct IpsResult {
+  arma::vec x;
+  double error = 0.0;
+  double gamma = 0.0;
+  arma::vec lam;
+  arma::vec mu;
+  arma::vec z;
+  bool converged = false;
+  int iterations = 0;
+  arma::vec error_history;  // after each iteration
+  std::string failure;      // why it has not converged
+};
+
+/// Solves a nonlinear program by a primal-dual interior-point method. interior_point.cpp begins with its equations.
+IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings);
+
+}  // namespace zelk
