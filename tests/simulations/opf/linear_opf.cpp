@@ -241,6 +241,16 @@ TEST_CASE("A unit may start and stop although its ramps are slower than its leas
   CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 0 50");
 }
 
+TEST_CASE("A unit comes back from an outage although its ramps are slower than its least power") {
+  MultiCircuit grid = one_bus({80.0, 80.0, 80.0});
+  const auto unit =
+      add_generator(grid, {.bus = grid.buses[0], .Pmin = 50.0, .Pmax = 200.0, .Cost = 10.0, .ramp_up = 20.0});
+  unit->active.set(1, false);
+  add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 50.0});
+  const auto results = optimal_power_flow(grid, {.ramp_constraints = true});
+  CHECK(series(results.generator_power) == "80 0 50");
+}
+
 TEST_CASE("Without limits the cheapest unit serves all, and none draws power") {
   MultiCircuit grid = one_bus({80.0});
   add_generator(grid, {.bus = grid.buses[0], .Pmax = 20.0, .Cost = 10.0});

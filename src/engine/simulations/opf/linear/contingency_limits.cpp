@@ -28,6 +28,14 @@ void add_row(LpExp& flow, const arma::sp_mat& factors, const arma::uvec& devices
   }
 }
 
+/// Whether the flow of a branch follows the outage, however little the solution at hand has on what fails.
+bool is_touched(const LinearMultiContingency& outage, std::size_t branch) {
+  const auto has_factor = [&](const arma::sp_mat& factors) {
+    return factors.n_cols > 0 && arma::any(arma::rowvec(factors.row(branch)));
+  };
+  return has_factor(outage.mlodf_factors) || has_factor(outage.hvdc_odf) || has_factor(outage.vsc_odf);
+}
+
 }  // namespace
 
 ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
@@ -84,8 +92,8 @@ std::size_t ContingencyLimits::add_broken(const LpResult& solution, const Linear
       const arma::vec after = step.factors[c]->get_contingency_flows(flows, hvdc, vsc);
       for (std::size_t k = 0; k < after.n_elem; ++k) {
         const bool is_limited = step.rates[k] * step.Sbase < unlimited_rate;
-        const bool is_touched = after[k] != flows[k];
-        if (!is_limited || !is_touched || std::abs(after[k]) <= step.rates[k] + tolerance) continue;
+        if (!is_limited || std::abs(after[k]) <= step.rates[k] + tolerance || !is_touched(*step.factors[c], k))
+          continue;
         if (has_limit_.emplace(t, c, k).second) limits_.push_back(add_limit(t, c, k, vars, model, objective));
       }
     }

@@ -5,7 +5,8 @@
 //     p(t) - p(t-1) <= hours ramp_up,   p(t-1) - p(t) <= hours ramp_down
 //     starting_up - shutting_down = producing(t) - producing(t-1)
 //
-// Ramps count between pmin and pmax: a unit that starts or stops may jump to pmin or from there.
+// Ramps count between pmin and pmax: a unit that starts, stops or comes back into service may jump to pmin or from
+// there.
 //
 // A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
 // these slopes grow, the cheapest blocks fill first.
@@ -129,36 +130,47 @@ void set_limits(OpfStep& step, std::size_t i, const LpVarPtr& p) {
   }
 }
 
-/// The limits of a unit that may stand still: then its power is 0.
+/// The limits of a unit that may stand still: then its power is 0. The column has bounds too, without which HiGHS calls
+/// wrong answers of models with integers optimal.
 void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpVarPtr& runs, const char* lower,
                       const char* upper) {
   const GeneratorData& generators = step.nc.generator_data;
-  step.add_cst(lower, i, p - step.per_unit(generators.pmin[i]) * runs >= 0.0);
-  step.add_cst(upper, i, p - step.per_unit(generators.pmax[i]) * runs <= 0.0);
+  const double pmin = step.per_unit(generators.pmin[i]);
+  const double pmax = step.per_unit(generators.pmax[i]);
+  step.model.set_var_bounds(*p, std::min(pmin, 0.0), std::max(pmax, 0.0));
+  step.add_cst(lower, i, p - pmin * runs >= 0.0);
+  step.add_cst(upper, i, p - pmax * runs <= 0.0);
 }
 
+/// A ramp that can't bind needs no row.
 void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
   if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
   const GeneratorData& generators = step.nc.generator_data;
+  const double pmin = generators.pmin[i];
   const double pmax = generators.pmax[i];
-  const auto limit = [&](double ramp, const LpVarPtr& jump) {
-    const double rest = std::max(generators.pmin[i] - ramp, 0.0);
-    return jump ? step.per_unit(ramp) + step.per_unit(rest) * jump : LpExp(step.per_unit(ramp));
+  const double range = pmax - std::min(pmin, 0.0);
+  const LpAtom& before = step.vars.gen_vars.p.at(step.t - 1, i);
+  const bool was_out_of_service = std::holds_alternative<double>(before.value);
+  const auto limit = [&](double ramp, const LpVarPtr& jumps) {
+    const double jump = step.per_unit(std::max(pmin - ramp, 0.0));
+    LpExp most = step.per_unit(ramp) + (was_out_of_service ? jump : 0.0);
+    if (jumps && !was_out_of_service) most.addTerm(*jumps, jump);
+    return most;
   };
-  const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - step.vars.gen_vars.p.at(step.t - 1, i).toExp();
+  const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - before.toExp();
   const double up = step.hours_since_last * generators.ramp_up[i];
-  if (up <= pmax) {
+  if (up <= range) {
     step.add_cst("ramp_up_", i, rise <= limit(up, commitment.starting_up));
-  } else {
+  } else if (generators.ramp_up[i] < lp_infinity) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
   }
   const double down = step.hours_since_last * generators.ramp_down[i];
-  if (down >= -pmax) {
-    step.add_cst("ramp_dwn_", i, -rise <= limit(down, commitment.shutting_down));
-  } else {
+  if (down < -range) {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
                        std::format("{:f}", -pmax));
+  } else if (down <= range) {
+    step.add_cst("ramp_dwn_", i, -rise <= limit(down, commitment.shutting_down));
   }
 }
 
@@ -261,9 +273,9 @@ void add_generators_expansion(OpfStep& step) {
   add_each_generator(step, [&](std::size_t i) {
     const LpVarPtr p = add_power(step, i);
     warn_of_must_run(step, i, no_commitment);
-    add_ramps(step, i);
     if (!generators.investment_candidate[i]) {
       set_limits(step, i, p);
+      add_ramps(step, i);
       invested.at(step.t, i) = 1.0;
       return linear_cost(step, i);
     }
@@ -274,6 +286,7 @@ void add_generators_expansion(OpfStep& step) {
     step.objective.addTerm(*built, pmax * price);
     if (step.t > 0) step.add_cst("persist_", i, invested.at(step.t - 1, i).toExp() - built <= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
+    add_ramps(step, i, {.starting_up = built});
     return linear_cost(step, i);
   });
 }
