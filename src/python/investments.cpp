@@ -1,0 +1,140 @@
+#include "engine/simulations/investments/investments_evaluation.hpp"
+
+#include "python/arrays.hpp"
+#include "python/bind.hpp"
+#include "python/bindings.hpp"
+#include "python/settings.hpp"
+
+namespace zelk {
+
+using Options = InvestmentsEvaluationOptions;
+
+// Defaults that are objects, as help writes them.
+static auto python_argument(const Argument<Options, PowerFlowOptions, false>& argument) {
+  return py::arg_v(argument.name, Options{}.*argument.member, "PowerFlowOptions()");
+}
+static auto python_argument(const Argument<Options, OptimalPowerFlowOptions, false>& argument) {
+  return py::arg_v(argument.name, Options{}.*argument.member, "OptimalPowerFlowOptions(ips_trust_radius=0.9)");
+}
+static auto python_argument(const Argument<Options, Nsga3Options, false>& argument) {
+  return py::arg_v(argument.name, Options{}.*argument.member, "Nsga3Options()");
+}
+
+namespace {
+
+void bind_optimiser_options(py::module_& m) {
+  using O = Nsga3Options;
+  auto cls = device_class<O>(m, "Nsga3Options", "Settings of the genetic algorithm NSGA-III.");
+  def_settings(
+      cls, "Constructor for Nsga3Options.",
+      optional(&O::population_size, "population_size",
+               "Combinations that live at a time; 0: one for each investment group, but at least 4."),
+      optional(&O::n_offsprings, "n_offsprings", "Children of a generation; 0: as many as the population has."),
+      optional(&O::normalization_epsilon, "normalization_epsilon",
+               "A range of an objective up to this counts as none."),
+      optional(&O::crossover_probability, "crossover_probability",
+               "Probability that children mix their parents (0-1)."),
+      optional(&O::crossover_eta, "crossover_eta", "The higher, the more children resemble their parents."),
+      optional(&O::mutation_probability, "mutation_probability",
+               "Probability that a group changes in a child (0-1); 0: one group a child on average."),
+      optional(&O::mutation_eta, "mutation_eta", "The higher, the smaller the changes."),
+      optional(&O::verbose, "verbose", "Without effect: that of the evaluation counts."),
+      optional(&O::seed, "seed", "Without effect: that of the evaluation counts."));
+}
+
+void bind_options(py::module_& m) {
+  using O = Options;
+  auto cls = device_class<O>(m, "InvestmentsEvaluationOptions", "Settings of an evaluation of investments.");
+  def_settings(
+      cls, "Constructor for InvestmentsEvaluationOptions.",
+      optional(&O::max_eval, "max_eval", "Combinations that are drawn at random, or that NSGA-III tries."),
+      optional(&O::solver, "solver",
+               "Which combinations are looked at. *Independent*: each group alone, all but each, and one after the "
+               "other. *Random*: any. *NSGA3*: those that a genetic algorithm finds. *PINT_TOOT_NSGA3*: each alone and "
+               "all but each, then the algorithm's."),
+      optional(&O::objective_type, "objective_type",
+               "The study that scores a combination: power flows or optimal power flows, at the first step or at all."),
+      optional(&O::pf_options, "pf_options", "Settings of the power flows."),
+      optional(&O::opf_options, "opf_options", "Settings of the optimal power flows."),
+      optional(&O::nsga3_options, "nsga3_options", "Settings of the genetic algorithm."),
+      optional(&O::time_indices, "time_indices", "Time steps to study; an empty list means all."),
+      optional(&O::n_threads, "n_threads", "Worker threads; below 1: as many as the machine has."),
+      optional(&O::verbose, "verbose", "2 and more: print a line for each generation."),
+      optional(&O::seed, "seed", "The same seed gives the same results, on any number of threads."));
+}
+
+void bind_results_class(py::module_& m) {
+  using R = InvestmentsEvaluationResults;
+  py::class_<R, ResultsTemplate> cls(m, "InvestmentsEvaluationResults", py::module_local(),
+                                     R"(The combinations of investment groups that were scored.
+
+All objectives are the better the smaller. A combination that cuts customers off, or for which no solution was found,
+has 1e12 in each; the log says why.)");
+  cls.def_readonly("x", &R::x, "One combination a row, one group a column: 1 where it is built.")
+      .def_readonly("f", &R::f, "Objectives of each combination, one a column.")
+      .def_readonly("x_names", &R::x_names, "Names of the investment groups.")
+      .def_readonly("f_names", &R::f_names, "Names of the objectives.")
+      .def_readonly("sorting_indices", &R::sorting_indices,
+                    "Rows without repeats: first those that no other one beats in all objectives.")
+      .def_readonly("best_combination", &R::best_combination, "The best compromise: 1 for each group to build.")
+      .def_readonly("best_objectives", &R::best_objectives, "Its objectives.")
+      .def_readonly("eval_count", &R::eval_count, "Number of rows.")
+      .def_readonly("max_eval", &R::max_eval, "Number of rows that there is room for.")
+      .def_readonly("plot_x_idx", &R::plot_x_idx, "Objective for the horizontal axis of a plot.")
+      .def_readonly("plot_y_idx", &R::plot_y_idx, "Objective for the vertical axis.");
+  const auto def_moo = [&](const char* name, auto member, const char* doc) {
+    cls.def_property_readonly(name, [member](const R& results) { return results.moo.*member; }, doc);
+  };
+  def_moo("moo_population_X", &Nsga3Result::X, "Last population of the optimiser: a group is built from 0.5 up.");
+  def_moo("moo_population_F", &Nsga3Result::F, "Its objectives.");
+  def_moo("moo_n_eval", &Nsga3Result::n_eval, "Combinations that the optimiser asked for, repeats included.");
+  def_moo("moo_n_gen", &Nsga3Result::n_gen, "Generations.");
+  def_moo("moo_completed", &Nsga3Result::completed, "Whether the optimiser came to its end.");
+  def_moo("moo_message", &Nsga3Result::message, "How it ended, or what was wrong with its settings.");
+  cls.def("export_csv_zip", &R::export_csv_zip, py::arg("zip_file_path"), py::arg("grid"),
+          R"(Write the results as a zip archive of CSV files.
+
+:param zip_file_path: The file. Missing folders are made.
+:param grid: The grid that was evaluated.)");
+}
+
+}  // namespace
+
+void bind_investments(py::module_& m) {
+  bind_optimiser_options(m);
+  bind_options(m);
+  bind_results_class(m);
+  m.def(
+      "investments_evaluation",
+      [](const MultiCircuit& grid, const Options& options, const std::optional<Logger>& logger,
+         const std::optional<ClusteringResults>& /*clustering_results*/) {
+        const py::gil_scoped_release release;
+        return investments_evaluation(grid, options, logger.value_or(Logger()));
+      },
+      py::arg("grid"), py::arg_v("options", Options(), "InvestmentsEvaluationOptions()"),
+      py::arg("logger") = py::none(), py::arg("clustering_results") = py::none(), R"(
+Evaluate investment-group portfolios.
+
+The returned :class:`InvestmentsEvaluationResults` exposes the evaluated
+decision matrix ``x``, objective matrix ``f``, sorted Pareto indices, and the
+best compromise selected from the normalized objective space.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid with its investment groups. It stays as it is, and must not be changed meanwhile.
+options : InvestmentsEvaluationOptions
+    Which combinations to look at, and how to score them.
+logger : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+clustering_results : ClusteringResults, optional
+    Accepted for compatibility.
+
+Notes
+-----
+Each combination is scored on the grid as it would stand: with the devices of its groups switched as their investments
+say. Groups that are not built leave their devices as they are.
+)");
+}
+
+}  // namespace zelk
