@@ -126,7 +126,7 @@ TEST_CASE("a model with integers too is either unbounded or infeasible") {
   CHECK(model.solve().status == LpStatus::INFEASIBLE);
 }
 
-TEST_CASE("random models are answered with an optimum and its prices") {
+TEST_CASE("random models are answered with an optimum and its prices, wherever solving begins") {
   std::mt19937 random(16);
   const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
   int solved = 0;
@@ -152,6 +152,11 @@ TEST_CASE("random models are answered with an optimum and its prices") {
       check_optimum(model, result);
       ++solved;
     }
+    for (const LpVarPtr& var : model.vars()) var->is_dependent = pick(0, 1);
+    const LpResult from_start = model.solve(MIPSolvers::HIGHS, false, 1);
+    CHECK(from_start.status == result.status);
+    CHECK(from_start.objective == doctest::Approx(result.objective));
+    if (from_start.optimal) check_optimum(model, from_start);
   }
   CHECK(solved > 200);
 }

@@ -19,11 +19,12 @@ struct LpVar {
   double lb;
   double ub;
   bool is_int;
+  bool is_dependent = false;  // follows from other columns, as an angle from powers: solving begins with them chosen
 
   /// Without a name it is called "x" and its position.
   LpVar(std::int32_t idx, std::string name, double lb, double ub, bool is_int);
 
-  std::shared_ptr<LpVar> copy() const { return std::make_shared<LpVar>(idx, name, lb, ub, is_int); }
+  std::shared_ptr<LpVar> copy() const { return std::make_shared<LpVar>(*this); }
 };
 
 using LpVarPtr = std::shared_ptr<LpVar>;

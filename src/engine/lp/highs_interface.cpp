@@ -206,11 +206,36 @@ void set_values(LpResult& result, const Highs& highs) {
   result.row_dual = solution.row_dual;
 }
 
+/// Solves the model from the corner in which the rows say what the dependent columns are, and all others stand at a
+/// bound. From there few steps lead to the optimum where these columns are many: presolve, scaling and exact weights
+/// take longer than they would save. Without such columns the start is left to HiGHS, like a model that fails.
+HighsStatus run_from_start(Highs& highs, const LpModel& model) {
+  const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
+  if (highs.getLp().isMip() || std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
+  HighsBasis start;
+  start.valid = true;
+  start.row_status.assign(highs.getLp().num_row_, HighsBasisStatus::kNonbasic);
+  for (const LpVarPtr& var : model.vars()) {
+    const bool is_basic = var->is_dependent && var->lb < var->ub;
+    start.col_status.push_back(is_basic ? HighsBasisStatus::kBasic : HighsBasisStatus::kNonbasic);
+  }
+  const HighsOptions before = highs.getOptions();
+  highs.setOptionValue("presolve", "off");
+  highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
+  highs.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
+  const HighsStatus status = highs.setBasis(start) == HighsStatus::kOk ? run_highs(highs) : HighsStatus::kError;
+  highs.passOptions(before);
+  const HighsModelStatus answer = highs.getModelStatus();
+  if (answer == HighsModelStatus::kOptimal || answer == HighsModelStatus::kInfeasible) return status;
+  highs.clearSolver();
+  return run_highs(highs);
+}
+
 /// A model with integers has no duals. Those of the program that is left once the integers are fixed are its prices.
 ///
 /// Rounding a value that is integer within the solver's tolerance may leave a row just short of its bound: then the
 /// values stay as they are.
-void add_prices(LpResult& result, Highs& highs) {
+void add_prices(LpResult& result, const LpModel& model, Highs& highs) {
   std::vector<HighsInt> columns;
   std::vector<double> values;
   for (HighsInt column = 0; column < highs.getLp().num_col_; ++column) {
@@ -224,7 +249,7 @@ void add_prices(LpResult& result, Highs& highs) {
   highs.clearIntegrality();
   for (const std::vector<double>& fixed : {rounded, values}) {
     highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), fixed.data(), fixed.data());
-    if (run_highs(highs) == HighsStatus::kOk && highs.getModelStatus() == HighsModelStatus::kOptimal) {
+    if (run_from_start(highs, model) == HighsStatus::kOk && highs.getModelStatus() == HighsModelStatus::kOptimal) {
       return set_values(result, highs);
     }
   }
@@ -245,7 +270,7 @@ void set_solution(LpResult& result, const LpModel& model, Highs& highs) {
   result.acceptable = true;
   result.optimal = true;
   set_values(result, highs);
-  if (highs.getLp().isMip()) add_prices(result, highs);
+  if (highs.getLp().isMip()) add_prices(result, model, highs);
   for (const LpCstPtr& row : model.constraints()) {
     if (!binds(*row)) result.row_primal[row->idx] = result.getExpValue(row->expr) - row->expr.offset;
   }
@@ -272,7 +297,7 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads) {
   say("loading model...");
   const bool is_loaded = !has_infinite_cost(lp) && highs.passModel(std::move(lp)) != HighsStatus::kError;
   say("Solving...");
-  const HighsStatus run_status = is_loaded ? run_highs(highs) : HighsStatus::kOk;
+  const HighsStatus run_status = is_loaded ? run_from_start(highs, model) : HighsStatus::kOk;
   say("Collecting results...");
   if (run_status == HighsStatus::kOk) {
     say("status: ok...");

@@ -64,7 +64,7 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const double e_max = step.per_unit(batteries.e_max[i]);
   LpAtom before = energy_before(step, i);
   if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
-  const LpVarPtr e = step.add_var("batt_e_", i, e_min, e_max);
+  const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
   step.vars.battery_vars.e.at(step.t, i) = e;
   step.add_cst("batt_energy_", i,
                e == before + step.hours * (batteries.charge_efficiency[i] * power.pneg -

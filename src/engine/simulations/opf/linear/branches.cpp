@@ -49,7 +49,7 @@ void add_overload(OpfStep& step, std::size_t i) {
   const PassiveBranchData& branches = step.nc.passive_branch_data;
   BranchVars& vars = step.vars.branch_vars;
   const double rate = step.per_unit(branches.rates[i]);
-  const LpVarPtr within = step.add_var("flow_", i, -rate, rate);
+  const LpVarPtr within = step.add_dependent_var("flow_", i, -rate, rate);
   const LpVarPtr pos = step.add_var("flow_slack_pos_", i, 0.0, lp_infinity);
   const LpVarPtr neg = step.add_var("flow_slack_neg_", i, 0.0, lp_infinity);
   vars.flow_slack_pos.at(step.t, i) = pos;

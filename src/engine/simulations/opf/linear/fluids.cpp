@@ -43,8 +43,8 @@ void add_reservoirs(OpfStep& step) {
     step.objective.addTerm(*spillage, step.per_unit(nodes.spillage_cost[i]));
     const double lowest = nodes.min_soc[i] * nodes.max_level[i];
     // A reservoir that begins below its lowest level may stay there.
-    vars.current_level.at(step.t, i) = step.add_var("level_", i, std::min(lowest, step.stored_before.reservoirs[i]),
-                                                    nodes.max_soc[i] * nodes.max_level[i]);
+    vars.current_level.at(step.t, i) = step.add_dependent_var(
+        "level_", i, std::min(lowest, step.stored_before.reservoirs[i]), nodes.max_soc[i] * nodes.max_level[i]);
     if (nodes.min_level[i] > lowest) {
       step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], std::format("{:f}", lowest),
                          std::format("{:f}", nodes.min_level[i]), "FluidNode");

@@ -46,7 +46,9 @@ LpExp curve_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
     cost.addTerm(*block, c1 + c2 * width * static_cast<double>(2 * k + 1));
     sum += block;
   }
-  step.add_cst("gen_quad_balance_", i, sum == step.vars.gen_vars.p.at(step.t, i).toExp());
+  const LpVarPtr& p = step.vars.gen_vars.p.at(step.t, i).asVar();
+  p->is_dependent = true;
+  step.add_cst("gen_quad_balance_", i, sum == LpExp(p));
   return cost;
 }
 

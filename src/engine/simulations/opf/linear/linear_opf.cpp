@@ -46,9 +46,10 @@ void add_voltages(OpfStep& step) {
     vm = 1.0;
     if (!buses.active[bus] || !has_network) continue;
     if (is_dc) {
-      vm = step.add_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
+      vm = step.add_dependent_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
     } else {
-      step.vars.bus_vars.va.at(step.t, bus) = step.add_var("Va_", bus, buses.angle_min[bus], buses.angle_max[bus]);
+      step.vars.bus_vars.va.at(step.t, bus) =
+          step.add_dependent_var("Va_", bus, buses.angle_min[bus], buses.angle_max[bus]);
     }
   }
 }

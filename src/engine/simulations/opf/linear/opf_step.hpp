@@ -52,6 +52,12 @@ struct OpfStep {
   LpVarPtr add_var(const char* prefix, std::size_t i, double lb, double ub) {
     return model.add_var(name(prefix, i), lb, ub);
   }
+  /// One that follows from others, such as an angle from the powers.
+  LpVarPtr add_dependent_var(const char* prefix, std::size_t i, double lb, double ub) {
+    const LpVarPtr var = add_var(prefix, i, lb, ub);
+    var->is_dependent = true;
+    return var;
+  }
   LpVarPtr add_bin(const char* prefix, std::size_t i) { return model.add_bin(name(prefix, i)); }
   LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row) {
     return model.add_cst(std::move(row), name(prefix, i));
