@@ -4,6 +4,7 @@
 #include <cmath>
 #include <format>
 #include <numeric>
+#include <ranges>
 #include <set>
 #include <stdexcept>
 
@@ -50,6 +51,25 @@ void name_missing_number(StepCompiler& compiler, const std::vector<std::uint64_t
   }
 }
 
+bool stores_energy(const MultiCircuit& grid) { return !grid.batteries.empty() || !grid.fluid_nodes.empty(); }
+
+/// Whether what is best at one step depends on another one.
+bool ties_steps(const MultiCircuit& grid, const OptimalPowerFlowOptions& options) {
+  return stores_energy(grid) || options.ramp_constraints || options.dispatch_mode == OpfDispatchMode::UnitCommitment ||
+         options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning;
+}
+
+/// The steps that are solved as one model. Where nothing ties them, each alone gives the same answer, far sooner.
+std::vector<std::vector<std::uint64_t>> steps_of_models(const MultiCircuit& grid,
+                                                        const OptimalPowerFlowOptions& options,
+                                                        const std::vector<std::uint64_t>& time_indices) {
+  const auto groups = group_steps(grid.time_array, time_indices, options.time_grouping);
+  if (ties_steps(grid, options)) return groups;
+  std::vector<std::vector<std::uint64_t>> alone;
+  for (const std::uint64_t t : groups | std::views::join) alone.push_back({t});
+  return alone;
+}
+
 }  // namespace
 
 std::vector<std::vector<std::uint64_t>> group_steps(const arma::vec& time_array,
@@ -75,7 +95,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
                                            const std::optional<ClusteringResults>& clustering_results) {
   std::vector<std::uint64_t> steps(grid.nt);
   std::iota(steps.begin(), steps.end(), 0);
-  const auto groups = group_steps(grid.time_array, time_indices.value_or(steps), options.time_grouping);
+  const auto groups = steps_of_models(grid, options, time_indices.value_or(steps));
 
   OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
   results.tic();
@@ -85,8 +105,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
   StepLogs logs(logger);
-  const bool stores_energy = !grid.batteries.empty() || !grid.fluid_nodes.empty();
-  const unsigned threads = stores_energy || groups.size() < 2 ? 1 : requested_threads(n_threads);
+  const unsigned threads = stores_energy(grid) || groups.size() < 2 ? 1 : requested_threads(n_threads);
   const auto solve_group = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
     Logger log;
     try {
