@@ -24,10 +24,22 @@ const arma::sp_mat& SparseAssembly::end() {
   return matrix_;
 }
 
+/// Orders the entries by a row or column below n. Those with the same one stay in their order.
+std::vector<std::uint32_t> SparseAssembly::order_by(arma::uword Entry::* key, arma::uword n,
+                                                    const std::vector<std::uint32_t>& order) const {
+  std::vector<std::uint32_t> next(n + 1);
+  for (const Entry& entry : entries_) ++next.at(entry.*key + 1);
+  std::partial_sum(next.begin(), next.end(), next.begin());
+  std::vector<std::uint32_t> ordered(order.size());
+  for (const std::uint32_t k : order) ordered[next[entries_[k].*key]++] = k;
+  return ordered;
+}
+
 void SparseAssembly::find_pattern() {
   std::vector<std::uint32_t> order(entries_.size());
   std::iota(order.begin(), order.end(), 0);
-  std::ranges::sort(order, {}, [&](std::uint32_t k) { return std::pair(entries_[k].column, entries_[k].row); });
+  order = order_by(&Entry::row, matrix_.n_rows, order);
+  order = order_by(&Entry::column, matrix_.n_cols, order);
 
   std::vector<arma::uword> rows;
   std::vector<double> values;

@@ -38,6 +38,8 @@ class SparseAssembly {
     double value;
   };
 
+  std::vector<std::uint32_t> order_by(arma::uword Entry::* key, arma::uword n,
+                                      const std::vector<std::uint32_t>& order) const;
   void find_pattern();
 
   arma::sp_mat matrix_;
