@@ -97,6 +97,15 @@ void NonlinearOpfProblem::charge_voltage_excess(double factor) {
   for (const OpfIndex excess : model_.voltage_excesses) cost_1_[excess] = factor * model_.cost_1[excess];
 }
 
+bool NonlinearOpfProblem::suits_own_prices(const arma::vec& mu) const {
+  constexpr double nearly = 1.001;
+  for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
+    const OpfIndex excess = model_.bounds[i].excess;
+    if (excess >= 0 && mu(first_bound_ + i) > nearly * model_.cost_1[excess]) return false;
+  }
+  return true;
+}
+
 void NonlinearOpfProblem::move_to(const arma::vec& x) {
   if (x_.n_elem == x.n_elem && std::ranges::equal(x_, x)) return;
   if (x_.is_empty()) at_ = model_.start;

@@ -30,6 +30,8 @@ class NonlinearOpfProblem : public NonlinearProgram {
   /// Makes it this many times as dear to leave the voltage limits as the buses say. Their own prices leave a solver
   /// free to wander off: a first solution at a hundred times as much leads to the one that is asked for.
   void charge_voltage_excess(double factor);
+  /// Whether a solution with these multipliers of h is one at the buses' own prices too: no limit is worth more.
+  bool suits_own_prices(const arma::vec& mu) const;
 
   OpfPoint point_at(const arma::vec& x);
   OpfFlows flows_at(const arma::vec& x);
