@@ -104,6 +104,21 @@ TEST_CASE("a screening looks at each group alone, left out and in turn") {
   CHECK(arma::approx_equal(results.sorting_indices, arma::uvec{0, 2, 1, 3}, "absdiff", 0));
 }
 
+TEST_CASE("a line that brings nothing is beaten by the grid without it") {
+  MultiCircuit grid = three_bus_ring();
+  const auto b4 = add_bus(grid, {.name = "B4"});
+  const auto connect = [&](const char* name, const auto& from, const auto& to, bool active) {
+    return add_line(grid, {.name = name, .bus_from = from, .bus_to = to, .r = 0.01, .x = 0.1, .active = active});
+  };
+  connect("to nobody", grid.buses[2], b4, true);
+  invest(grid, connect("again to nobody", grid.buses[2], b4, false), 1.0);
+  invest(grid, connect("to the town", grid.buses[0], grid.buses[1], false), 1.0);
+  for (const double P : {3.0, 7.0, 11.0, 20.0, 50.0}) {
+    grid.loads[0]->P.fill(P);
+    CHECK(arma::approx_equal(screen(grid).sorting_indices, arma::uvec{0, 3, 1, 2}, "absdiff", 0));
+  }
+}
+
 TEST_CASE("all that NSGA-III has tried is in the results, once each after its last population") {
   MultiCircuit grid = three_bus_ring();
   for (int i = 0; i < 7; ++i) {
@@ -247,6 +262,9 @@ TEST_CASE("what cannot be studied is said") {
             "An investment changes nothing: the grid has no such device to switch: second line, nowhere"});
   grid.investments[1]->CAPEX = std::nan("");
   CHECK(is_penalised(screen(grid), {0, 1}));
+
+  grid.buses[1]->idtag = grid.buses[0]->idtag;
+  CHECK_THROWS_WITH_AS(screen(grid), "The buses B1 and B2 have the same idtag", std::invalid_argument);
 
   const auto nothing = investments_evaluation(two_buses(), {});
   CHECK(nothing.f_names.size() == 6);

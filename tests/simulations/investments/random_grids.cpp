@@ -144,12 +144,12 @@ class RandomGrid {
 
 double beyond(double value, double low, double high) { return std::max({low - value, value - high, 0.0}); }
 
-/// Which loads have no voltage at a step.
+/// Which loads have next to no voltage at a step.
 arma::uvec dark_loads(const MultiCircuit& grid, const PowerFlowResults& results, std::size_t t) {
   arma::uvec is_dark(grid.loads.size());
   for (std::size_t i = 0; i < is_dark.n_elem; ++i) {
     const auto bus = std::ranges::find(grid.buses, grid.loads[i]->bus) - grid.buses.begin();
-    is_dark[i] = grid.loads[i]->active.get(t) && results.voltage(bus, t) == 0.0;
+    is_dark[i] = grid.loads[i]->active.get(t) && std::abs(results.voltage(bus, t)) < 0.5;
   }
   return is_dark;
 }

@@ -127,7 +127,7 @@ InvestmentsEvaluationResults investments_evaluation(const MultiCircuit& grid,
   results.tic();
   const std::vector<std::uint64_t> steps = steps_to_study(grid, options);
   Logger log = logger;
-  check_devices(grid, groups, log);
+  check_investments(grid, groups, log);
   if (steps.empty()) log.add_error("Nothing can be scored: the grid has no time steps");
   const auto evaluate = [&](auto&& scorer) {
     const InvestmentProblem problem(

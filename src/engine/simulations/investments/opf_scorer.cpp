@@ -1,6 +1,8 @@
 #include "engine/simulations/investments/opf_scorer.hpp"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "engine/compiler/compile.hpp"
 #include "engine/core/parallel.hpp"
@@ -54,8 +56,11 @@ OpfScorer::OpfScorer(const MultiCircuit& grid, const InvestmentsEvaluationOption
       steps_(std::move(steps)),
       grids_([&grid, &groups, nt = steps_to_keep(grid, steps_)] { return PlannedGrid(grid, groups, nt); }) {
   StepCompiler compiler(grid);
-  Logger said_again;
-  for (const std::uint64_t t : steps_) given_supply_.push_back(find_supply(compiler.compile(said_again, t)));
+  for (const std::uint64_t t : steps_) {
+    Logger log;
+    given_supply_.push_back(find_supply(compiler.compile(log, t)));
+    if (given_supply_.size() == 1) grid_log_ = log;
+  }
 }
 
 std::vector<Score> OpfScorer::score(const std::vector<Combination>& combinations) {
@@ -66,6 +71,7 @@ std::vector<Score> OpfScorer::score(const std::vector<Combination>& combinations
         grids_.lend([&](PlannedGrid& planned) { scores[i] = score_one(combinations[i], planned); });
       },
       requested_threads(options_.n_threads));
+  if (!scores.empty()) scores.front().log.merge(std::exchange(grid_log_, {}));
   return scores;
 }
 
@@ -91,7 +97,8 @@ Score OpfScorer::score_one(const Combination& combination, PlannedGrid& planned)
     score.objectives = score_opf_results(results, steps_, groups_.capex(combination));
     return score;
   }
-  score.log = results.logger;
+  std::ranges::copy_if(results.logger.entries, std::back_inserter(score.log.entries),
+                       [](const LogEntry& entry) { return entry.severity == LogSeverity::Error; });
   score.log.add_warning("The optimal power flow has no solution", groups_.describe(combination));
   return score;
 }

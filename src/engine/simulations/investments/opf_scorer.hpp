@@ -31,6 +31,7 @@ class OpfScorer {
   std::vector<std::uint64_t> steps_;
   Pool<PlannedGrid> grids_;
   std::vector<std::vector<Supply>> given_supply_;  // of each load at each step
+  Logger grid_log_;                                // what the first combination is to tell of the grid's data
 };
 
 /// The objectives of a dispatch over these steps: the average price, weighted by what the loads receive; the cost of

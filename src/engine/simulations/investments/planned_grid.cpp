@@ -1,5 +1,7 @@
 #include "engine/simulations/investments/planned_grid.hpp"
 
+#include <format>
+#include <stdexcept>
 #include <tuple>
 #include <unordered_set>
 
@@ -82,7 +84,14 @@ PlannedGrid::PlannedGrid(const MultiCircuit& grid, const InvestmentGroupTable& g
   grid_.time_array.resize(nt);
 }
 
-void check_devices(const MultiCircuit& grid, const InvestmentGroupTable& groups, Logger& logger) {
+void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& groups, Logger& logger) {
+  std::unordered_map<std::string, std::string> names;
+  for (const auto& bus : grid.buses) {
+    const auto [known, is_new] = names.try_emplace(bus->idtag, bus->name);
+    if (!is_new) {
+      throw std::invalid_argument(std::format("The buses {} and {} have the same idtag", known->second, bus->name));
+    }
+  }
   const PlannedGrid::Targets targets = find_targets(grid, groups);
   for (const auto& investments : groups.group_investments) {
     for (const auto& investment : investments) {

@@ -31,8 +31,9 @@ struct InvestmentGroupTable {
   std::string describe(const Combination& combination) const;
 };
 
-/// Warns of investments whose device the grid does not have, or that are in something that cannot be switched.
-void check_devices(const MultiCircuit& grid, const InvestmentGroupTable& groups, Logger& logger);
+/// Warns of investments whose device the grid does not have, or that are in something that cannot be switched. Refuses
+/// buses that share an idtag: a copy of the grid would take one for the other.
+void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& groups, Logger& logger);
 
 /// A copy of a grid in which one combination after the other can be built.
 class PlannedGrid {

@@ -21,8 +21,25 @@ arma::uvec first_of_each_combination(const arma::mat& x) {
   return rows;
 }
 
+/// The rows of combinations that can stand, or all when there are none.
+arma::mat good_rows(const arma::mat& f) {
+  const arma::uvec good = arma::find(arma::max(f, 1) < penalty);
+  return good.is_empty() ? f : arma::mat(f.rows(good));
+}
+
+/// Objectives that differ by rounding errors alone become equal: a line that brings nothing is not to beat the grid
+/// without it by 1e-15 MW of losses.
+arma::mat without_rounding_errors(arma::mat f) {
+  const arma::rowvec units = 1e-9 * arma::max(arma::abs(good_rows(f)));
+  for (arma::uword k = 0; k < f.n_cols; ++k) {
+    if (units[k] > 0.0) f.col(k) = arma::round(f.col(k) / units[k]) * units[k];
+  }
+  return f;
+}
+
 /// Those first that none of the others dominates.
-arma::uvec unbeaten_first(const arma::mat& f, const arma::uvec& rows) {
+arma::uvec unbeaten_first(const arma::mat& objectives, const arma::uvec& rows) {
+  const arma::mat f = without_rounding_errors(objectives);
   std::vector<arma::uword> sorted(rows.begin(), rows.end());
   std::ranges::stable_partition(sorted, [&](arma::uword row) {
     check_interrupt();
@@ -35,8 +52,7 @@ arma::uvec unbeaten_first(const arma::mat& f, const arma::uvec& rows) {
 arma::vec distances_from_ideal(const arma::mat& f) {
   constexpr double no_range = 1e-12;
   // Combinations that cannot stand would make all others look alike.
-  const arma::uvec good = arma::find(arma::max(f, 1) < penalty);
-  const arma::mat scored = good.is_empty() ? f : arma::mat(f.rows(good));
+  const arma::mat scored = good_rows(f);
   const arma::rowvec ideal = arma::min(scored);
   const arma::rowvec range = arma::max(scored) - ideal;
   arma::vec squares(f.n_rows);

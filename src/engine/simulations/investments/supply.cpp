@@ -1,6 +1,7 @@
 #include "engine/simulations/investments/supply.hpp"
 
 #include <algorithm>
+#include <complex>
 #include <format>
 
 #include "engine/core/logger.hpp"
@@ -74,10 +75,11 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit) {
 }
 
 std::vector<Supply> find_supply(const NumericalCircuit& circuit, const arma::cx_vec& V) {
+  constexpr double collapsed = 0.5;
   const LoadData& loads = circuit.load_data;
   std::vector<Supply> supply = find_supply(circuit);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
-    if (is_customer(loads, i) && V(loads.bus_idx[i]) == 0.0) supply[i] = Supply::None;
+    if (is_customer(loads, i) && std::abs(V(loads.bus_idx[i])) < collapsed) supply[i] = Supply::None;
   }
   return supply;
 }

@@ -17,7 +17,7 @@ enum class Supply : std::uint8_t { None, TooWeak, Full };
 /// missing, but where all of them together are too weak, the lights go out.
 std::vector<Supply> find_supply(const NumericalCircuit& circuit);
 
-/// The same at the voltages of a power flow: a bus without one supplies nobody.
+/// The same at the voltages of a power flow: a bus below half its nominal voltage supplies nobody.
 std::vector<Supply> find_supply(const NumericalCircuit& circuit, const arma::cx_vec& V);
 
 /// MW of those loads whose supply is worse than in the grid as it is given.
