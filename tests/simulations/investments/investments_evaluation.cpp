@@ -167,13 +167,23 @@ TEST_CASE("who cuts customers off, or finds no solution, never looks good") {
     grid.lines[3]->active.fill(false);
     CHECK(!is_penalised(screen(grid), {1}));
   }
+  SUBCASE("not even where the grid as it is has no solution") {
+    grid.loads[0]->P.fill(3000.0);
+    CHECK(is_penalised(screen(grid), {0}));
+    invest(grid, grid.loads[0], 1.0, false);
+    const auto relieved = screen(grid);
+    CHECK(!is_penalised(relieved, {0, 1}));
+    CHECK(is_penalised(relieved, {1, 1}));
+  }
   SUBCASE("a new customer beyond what the grid can carry") {
     const auto factory = add_load(grid, {.bus = b4, .name = "factory", .P = 3000.0, .active = false});
     invest(grid, factory, 1.0);
     const auto with_factory = screen(grid);
     CHECK(is_penalised(with_factory, {0, 1}));
     CHECK(!is_penalised(with_factory, {0, 0}));
-    CHECK(texts(with_factory.logger)[0] == "Customers would be cut off: L34 + factory, 3008.000 MW at time step 0");
+    const auto said = texts(with_factory.logger);
+    CHECK(std::ranges::contains(said, "The power flow does not converge: factory, time step 0"));
+    CHECK(said[0] == "Customers would be cut off: L34 + factory, 3008.000 MW at time step 0");
   }
 }
 

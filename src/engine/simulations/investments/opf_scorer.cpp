@@ -1,7 +1,6 @@
 #include "engine/simulations/investments/opf_scorer.hpp"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "engine/compiler/compile.hpp"
@@ -97,9 +96,7 @@ Score OpfScorer::score_one(const Combination& combination, PlannedGrid& planned)
     score.objectives = score_opf_results(results, steps_, groups_.capex(combination));
     return score;
   }
-  std::ranges::copy_if(results.logger.entries, std::back_inserter(score.log.entries),
-                       [](const LogEntry& entry) { return entry.severity == LogSeverity::Error; });
-  score.log.add_warning("The optimal power flow has no solution", groups_.describe(combination));
+  log_failure(score.log, "The optimal power flow has no solution", groups_.describe(combination), "", results.logger);
   return score;
 }
 

@@ -80,13 +80,12 @@ void PowerFlowScorer::run_step(Candidate& candidate, StepCompiler& compiler, std
   Logger log;
   const NumericalCircuit circuit = compiler.compile(log, steps_[k]);
   const NumericPowerFlowResults results = multi_island_pf_nc(circuit, options_.pf_options);
-  std::vector<Supply> supply = find_supply(circuit, results.V);
+  const std::vector<Supply> supply = results.converged ? find_supply(circuit, results.V) : find_supply(circuit);
   if (candidate.is_given) given_supply_[k] = supply;
   const double lost = lost_supply(circuit, supply, given_supply_[k]);
   if (!results.converged) {
-    log.merge(results.logger);
-    log.add_warning("The power flow does not converge", groups_.describe(candidate.combination),
-                    std::format("time step {}", steps_[k]));
+    log_failure(log, "The power flow does not converge", groups_.describe(candidate.combination),
+                std::format("time step {}", steps_[k]), results.logger);
   } else if (lost > 0.0) {
     warn_of_lost_supply(log, groups_.describe(candidate.combination), lost, steps_[k]);
   }

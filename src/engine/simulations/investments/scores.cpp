@@ -8,6 +8,7 @@
 #include "engine/simulations/investments/scores.hpp"
 
 #include <algorithm>
+#include <iterator>
 #include <stdexcept>
 
 namespace zelk {
@@ -25,6 +26,13 @@ double overload_score(const PassiveBranchData& branches, const arma::cx_vec& loa
 }
 
 }  // namespace
+
+void log_failure(Logger& logger, const char* message, const std::string& combination, const std::string& value,
+                 const Logger& study) {
+  logger.add_warning(message, combination, value);
+  std::ranges::copy_if(study.entries, std::back_inserter(logger.entries),
+                       [](const LogEntry& entry) { return entry.severity == LogSeverity::Error; });
+}
 
 bool is_scored_by_power_flow(InvestmentsEvaluationObjectives type) {
   return type == InvestmentsEvaluationObjectives::PowerFlow ||

@@ -19,6 +19,10 @@ struct Score {
   Logger log;
 };
 
+/// Adds that no study solves a combination, and the study's errors: whatever else it has tried would fill pages.
+void log_failure(Logger& logger, const char* message, const std::string& combination, const std::string& value,
+                 const Logger& study);
+
 /// Whether an investments evaluation scores by power flows, and not by optimal power flows.
 bool is_scored_by_power_flow(InvestmentsEvaluationObjectives type);
 
