@@ -116,7 +116,7 @@ std::unique_ptr<Textbook> share(Quadratic problem) { return std::make_unique<Qua
 
 }  // namespace
 
-TEST_CASE("textbook problems have their known solutions, with and without step control") {
+TEST_CASE("textbook problems have their known solutions, on the fast way and on the careful ones") {
   std::unique_ptr<Textbook> problems[] = {
       std::make_unique<Valley>(9.0, arma::vec{1.0, 1.0}),
       std::make_unique<Valley>(1.0, arma::vec{0.7864151510, 0.6176983165}),
@@ -132,11 +132,16 @@ TEST_CASE("textbook problems have their known solutions, with and without step c
                 .below({{1.0, 0.0}}, {2.0})),
   };
   for (const auto& problem : problems) {
-    for (const bool step_control : {false, true}) {
+    const IpsSettings ways[] = {
+        {.tolerance = 1e-8},
+        {.tolerance = 1e-8, .steady = true},
+        {.tolerance = 1e-8, .step_control = true, .trust_radius = 0.9},
+    };
+    for (const IpsSettings& settings : ways) {
       CAPTURE(problem->name);
-      CAPTURE(step_control);
-      const IpsResult result =
-          ips_solve(*problem, {.tolerance = 1e-8, .step_control = step_control, .trust_radius = 0.9});
+      CAPTURE(settings.steady);
+      CAPTURE(settings.step_control);
+      const IpsResult result = ips_solve(*problem, settings);
       CHECK(result.failure == "");
       REQUIRE(result.converged);
       CHECK(result.iterations < 40);

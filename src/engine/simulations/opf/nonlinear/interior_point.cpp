@@ -15,6 +15,9 @@
 //
 // An iteration factorises once and solves twice. A first step, towards c = 0, shows how far gamma can fall and which
 // product dz dmu the second one, towards c = gamma - dz dmu, has to make up for.
+//
+// Where x can move without changing anything, such as along the taps of transformers in a ring, H has next to nothing
+// to say and the steps lead far away. A steady run adds a little to its diagonal, and lets gamma fall evenly.
 
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
@@ -32,6 +35,8 @@ namespace {
 
 constexpr double step_fraction = 0.99995;  // of the way to the nearest bound
 constexpr int patience = 20;               // iterations without progress
+constexpr int patience_when_steady = 40;
+constexpr double steadying_curvature = 1e-6;
 
 double max_abs(const arma::vec& v) { return v.empty() ? 0.0 : arma::abs(v).max(); }
 
@@ -98,7 +103,7 @@ InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& setti
   at_.lam.zeros(values_.g.n_elem);
   problem.differentiate(at_.x, at_.lam, at_.mu, slopes_);
   newton_.emplace(slopes_);
-  estimate_lam();
+  if (!settings.steady) estimate_lam();
 }
 
 /// The lam that brings Lx nearest to zero. Values beyond all measure tell of a start from which nothing can be said.
@@ -147,7 +152,9 @@ IpsResult InteriorPoint::run() {
     }
     if (at_.converged) break;
     if (at_.iterations >= settings_.max_iterations) at_.failure = "it has reached its limit of iterations";
-    if (at_.iterations >= least_error_at + patience) at_.failure = "it makes no progress";
+    if (at_.iterations >= least_error_at + (settings_.steady ? patience_when_steady : patience)) {
+      at_.failure = "it makes no progress";
+    }
     f_before = values_.f;
     if (at_.failure.empty()) at_.failure = iterate();
     if (!at_.failure.empty()) break;
@@ -159,7 +166,8 @@ IpsResult InteriorPoint::run() {
 
 /// Takes a step; says what keeps it from doing so.
 std::string InteriorPoint::iterate() {
-  if (!newton_->factorise(slopes_, at_.mu / at_.z)) return "its equations are singular";
+  const double curvature = settings_.steady ? steadying_curvature : 0.0;
+  if (!newton_->factorise(slopes_, at_.mu / at_.z, curvature)) return "its equations are singular";
   Step step = next_step();
   if (!step.x.is_finite() || !step.lam.is_finite()) return "its equations are singular";
   if (settings_.step_control) shorten(step);
@@ -184,7 +192,7 @@ Step InteriorPoint::next_step() {
   if (n == 0) return step_towards({});
   const double now = mean_product(at_.mu, at_.z);
   const double least = settings_.tolerance / 100.0;  // a smaller gamma would stop short of the bounds it aims at
-  if (settings_.step_control) {
+  if (settings_.step_control || settings_.steady) {
     at_.gamma = std::max(0.1 * now, least);
     return step_towards(arma::vec(n).fill(at_.gamma));
   }

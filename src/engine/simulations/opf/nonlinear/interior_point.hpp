@@ -10,7 +10,8 @@ struct IpsSettings {
   int verbose = 0;          // above 1: a line for each iteration
   bool warm_start = false;  // the start lies near the solution
 
-  // For programs that resist the fast way
+  // For programs that resist the fast way. Where many solutions lie side by side, `steady` finds one of them.
+  bool steady = false;
   bool step_control = false;
   double trust_radius = 1.0;  // the part of a step that step control tries first
   bool relaxed = false;       // the last digits of the optimum may stay open

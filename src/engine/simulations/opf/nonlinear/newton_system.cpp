@@ -52,8 +52,8 @@ void NewtonSystem::pair_equalities(const arma::sp_mat& Jg) {
   }
 }
 
-bool NewtonSystem::factorise(const NlpDerivatives& at, const arma::vec& W) {
-  return fill(at, W, 1.0, 0.0, 0.0) || fill(at, W, 1.0, small, small);
+bool NewtonSystem::factorise(const NlpDerivatives& at, const arma::vec& W, double curvature) {
+  return fill(at, W, 1.0, curvature, 0.0) || fill(at, W, 1.0, curvature + small, small);
 }
 
 bool NewtonSystem::factorise_projection(const NlpDerivatives& at) {

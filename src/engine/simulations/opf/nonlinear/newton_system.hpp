@@ -18,8 +18,8 @@ class NewtonSystem {
   /// For all points where the derivatives have the same patterns as here.
   explicit NewtonSystem(const NlpDerivatives& at);
 
-  /// False when the matrix is singular, also after a little is added to its diagonal.
-  [[nodiscard]] bool factorise(const NlpDerivatives& at, const arma::vec& W);
+  /// Adds `curvature` to the diagonal of H. False when the matrix is singular, also after a little more is added.
+  [[nodiscard]] bool factorise(const NlpDerivatives& at, const arma::vec& W, double curvature = 0.0);
 
   /// Puts the unit matrix in place of H + Jhᵀ W Jh: with b = 0, dλ then brings Jgᵀ dλ nearest to a.
   [[nodiscard]] bool factorise_projection(const NlpDerivatives& at);
