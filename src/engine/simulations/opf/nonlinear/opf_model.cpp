@@ -127,7 +127,7 @@ class ModelBuilder {
     const Bits sources = find_sources(island_);
     const arma::vec P = arma::real(island_.get_power_injections());
     const auto is_slack = [&](arma::uword bus) { return buses.bus_types[bus] == BusMode::Slack; };
-    model_.reference.set_size(buses.nbus);
+    model_.reference = arma::regspace<arma::uvec>(0, buses.nbus - 1);
     for (const arma::uvec& area : find_areas()) {
       const auto slack = std::ranges::find_if(area, is_slack);
       const arma::uword reference = slack == area.end() ? strongest_source(area, sources, P).value_or(area[0]) : *slack;
