@@ -32,7 +32,7 @@ inline MultiCircuit meshed_grid(int buses, std::size_t steps = 1) {
       test::add_line(grid, {.bus_from = grid.buses[i], .bus_to = grid.buses[next], .r = 0.001, .x = 0.01});
     }
     const auto load = test::add_load(grid, {.bus = grid.buses[i], .Q = 0.2});
-    for (std::size_t t = 0; t < steps; ++t) load->P.set(t, 0.5 + 0.01 * static_cast<double>(t));
+    for (std::size_t t = 0; t < steps; ++t) load->P.set(t, 0.5 + 0.01 * static_cast<double>(t % 64));
     if (i % 10 == 0) test::add_generator(grid, {.bus = grid.buses[i], .P = 8.0});
   }
   return grid;

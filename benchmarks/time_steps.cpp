@@ -1,4 +1,4 @@
-// How much more 8 threads solve than one: 64 steps of a meshed grid of 2,000 buses.
+// How much more 8 threads solve than one: 512 steps of a meshed grid of 2,000 buses.
 
 #include <iostream>
 
@@ -9,7 +9,7 @@
 int main() {
   using namespace zelk;
   keep_freed_memory();  // as the Python module does when it is loaded
-  const MultiCircuit grid = meshed_grid(2000, 64);
+  const MultiCircuit grid = meshed_grid(2000, 512);
 
   double one_thread = 0.0;
   for (const int threads : {1, 2, 4, 8}) {
