@@ -124,6 +124,25 @@ TEST_CASE("no combination of the integers beats the answer") {
   CHECK(solved > 200);
 }
 
+TEST_CASE("the best answer counts where HiGHS cuts it off at the root") {
+  // A unit that may stop, two loads that may be shed, and the angles of four buses.
+  SmallModel model;
+  model.column(86, 0, 1);
+  for (int i = 0; i < 2; ++i) model.column(0, 0, 1, HighsVarType::kInteger);
+  model.column(663, 0, 0.2);
+  model.column(861, 0, 0.1);
+  for (int i = 0; i < 4; ++i) model.column(0, -6, 6);
+  model.row(-1, {0, -1, -1}, -1);
+  model.row(0, {1, -0.2}, infinity);
+  model.row(-infinity, {1, -1}, 0);
+  model.row(0.3, {0, 0, 0, 1, 1, 30}, 0.3);
+  model.row(2, {1, 0, 0, 0, 0, -68, 8, 30}, 2);
+  model.row(0, {0, 0, 0, 0, 0, 8, -69, 55, 6}, 0);
+  model.row(-2, {0, 0, 0, 0, 0, 30, 55, -84}, -2);
+  model.row(0, {0, 0, 0, 0, 0, 0, 6, 0, -6}, 0);
+  CHECK(solve(model.lp).objective == doctest::Approx(20.1362).epsilon(1e-4));
+}
+
 TEST_CASE("integers that no row mentions take their best bound") {
   SmallModel model;
   model.column(-1, 0.5, 3.7, HighsVarType::kInteger);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/lp/branch_on_integers.hpp"
 
 namespace zelk {
 namespace {
@@ -67,16 +68,24 @@ HighsStatus run_without_presolve(Highs& highs) {
   return status;
 }
 
+/// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
+HighsStatus run_with_integers(Highs& highs) {
+  round_integer_bounds(highs);
+  const HighsStatus status = run_without_presolve(highs);
+  const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
+  const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt;
+  if (!cheaper) return status;
+  highs.setSolution(*cheaper);  // where the next run starts
+  return run_without_presolve(highs);
+}
+
 }  // namespace
 
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
   highs.zeroAllClocks();
   stop_with_user(highs);
-  if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) {
-    round_integer_bounds(highs);
-    return run_without_presolve(highs);
-  }
+  if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) return run_with_integers(highs);
   const HighsStatus status = highs.run();
   check_interrupt();
   if (highs.getModelStatus() != HighsModelStatus::kInfeasible || highs.getOptions().presolve == "off") return status;

@@ -1,0 +1,89 @@
+#include "engine/lp/branch_on_integers.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/core/interrupt.hpp"
+
+namespace zelk {
+namespace {
+
+class Search {
+ public:
+  explicit Search(const Highs& highs)
+      : sign_(highs.getLp().sense_ == ObjSense::kMinimize ? 1.0 : -1.0),
+        least_(sign_ * highs.getInfo().objective_function_value),
+        gap_(highs.getOptions().mip_rel_gap),
+        iterations_left_(std::max<HighsInt>(1000, highs.getInfo().simplex_iteration_count)) {
+    HighsLp lp = highs.getLp();
+    for (HighsInt column = 0; column < lp.num_col_; ++column) {
+      if (lp.integrality_[column] != HighsVarType::kContinuous) integers_.push_back(column);
+    }
+    lp.integrality_.clear();
+    model_.passOptions(highs.getOptions());
+    model_.setOptionValue("output_flag", false);
+    model_.setOptionValue("presolve", "off");
+    model_.passModel(std::move(lp));
+  }
+
+  std::optional<HighsSolution> run() {
+    branch();
+    return cheapest_;
+  }
+
+ private:
+  void branch() {
+    check_interrupt();
+    if (model_.run() != HighsStatus::kOk || model_.getModelStatus() != HighsModelStatus::kOptimal) return;
+    const HighsInfo& info = model_.getInfo();
+    iterations_left_ -= std::max<HighsInt>(1, info.simplex_iteration_count);
+    const double cost = sign_ * info.objective_function_value;
+    if (cost >= least_ - gap_ * std::max(1.0, std::abs(least_))) return;
+
+    const HighsInt column = most_fractional();
+    if (column < 0) {
+      least_ = cost;
+      cheapest_ = model_.getSolution();
+      return;
+    }
+    const double value = model_.getSolution().col_value[column];
+    const double lower = model_.getLp().col_lower_[column];
+    const double upper = model_.getLp().col_upper_[column];
+    const bool is_nearer_below = value - std::floor(value) < 0.5;
+    for (const bool below : {is_nearer_below, !is_nearer_below}) {
+      if (iterations_left_ <= 0) break;
+      model_.changeColBounds(column, below ? lower : std::ceil(value), below ? std::floor(value) : upper);
+      branch();
+    }
+    model_.changeColBounds(column, lower, upper);
+  }
+
+  /// The integer column whose value is the furthest from one; -1 where all are integer.
+  HighsInt most_fractional() const {
+    constexpr double tolerance = 1e-6;
+    HighsInt furthest = -1;
+    double most = tolerance;
+    for (const HighsInt column : integers_) {
+      const double value = model_.getSolution().col_value[column];
+      const double distance = std::abs(value - std::round(value));
+      if (distance <= most) continue;
+      most = distance;
+      furthest = column;
+    }
+    return furthest;
+  }
+
+  Highs model_;
+  std::vector<HighsInt> integers_;
+  double sign_;
+  double least_;
+  double gap_;
+  HighsInt iterations_left_;
+  std::optional<HighsSolution> cheapest_;
+};
+
+}  // namespace
+
+std::optional<HighsSolution> find_cheaper_answer(const Highs& highs) { return Search(highs).run(); }
+
+}  // namespace zelk

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <Highs.h>
+
+#include <optional>
+
+namespace zelk {
+
+/// A cheaper answer than the one that `highs` holds for a model with integers, if a short search finds any.
+///
+/// At the root, HiGHS 1.14 may cut off the best answer and call another one optimal. This search cuts nothing: it
+/// branches on one integer after the other and solves what is left as a continuous model. It does about as much work as
+/// the solve that it checks.
+std::optional<HighsSolution> find_cheaper_answer(const Highs& highs);
+
+}  // namespace zelk
