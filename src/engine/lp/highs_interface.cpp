@@ -206,15 +206,18 @@ void set_values(LpResult& result, const Highs& highs) {
   result.row_dual = solution.row_dual;
 }
 
-/// Solves the model from the corner in which the rows say what the dependent columns are, and all others stand at a
-/// bound. From there few steps lead to the optimum where these columns are many: presolve, scaling and exact weights
+/// Solves the model from the corner in which its equations say what the dependent columns are, and all others stand at
+/// a bound. From there few steps lead to the optimum where these columns are many: presolve, scaling and exact weights
 /// take longer than they would save. Without such columns the start is left to HiGHS, like a model that fails.
 HighsStatus run_from_start(Highs& highs, const LpModel& model) {
   const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
   if (highs.getLp().isMip() || std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
   HighsBasis start;
   start.valid = true;
-  start.row_status.assign(highs.getLp().num_row_, HighsBasisStatus::kNonbasic);
+  for (const LpCstPtr& row : model.constraints()) {
+    const bool binds = row->sense == LpConstraintType::EQ;
+    start.row_status.push_back(binds ? HighsBasisStatus::kNonbasic : HighsBasisStatus::kBasic);
+  }
   for (const LpVarPtr& var : model.vars()) {
     const bool is_basic = var->is_dependent && var->lb < var->ub;
     start.col_status.push_back(is_basic ? HighsBasisStatus::kBasic : HighsBasisStatus::kNonbasic);
