@@ -4,6 +4,7 @@
 #include <cmath>
 #include <format>
 #include <iostream>
+#include <ranges>
 #include <stdexcept>
 
 #include "engine/lp/model.hpp"
@@ -204,30 +205,46 @@ void set_values(LpResult& result, const Highs& highs) {
   if (!solution.dual_valid) return;
   result.col_dual = solution.col_dual;
   result.row_dual = solution.row_dual;
+  const auto in_basis = [](const std::vector<HighsBasisStatus>& statuses) {
+    const auto is_basic = [](HighsBasisStatus status) { return status == HighsBasisStatus::kBasic; };
+    return std::ranges::to<std::vector<bool>>(statuses | std::views::transform(is_basic));
+  };
+  if (!highs.getBasis().valid) return;
+  result.col_in_basis = in_basis(highs.getBasis().col_status);
+  result.row_in_basis = in_basis(highs.getBasis().row_status);
 }
 
-/// Solves the model from the corner in which its equations say what the dependent columns are, and all others stand at
-/// a bound. From there few steps lead to the optimum where these columns are many: presolve, scaling and exact weights
-/// take longer than they would save. Without such columns the start is left to HiGHS, like a model that fails.
-HighsStatus run_from_start(Highs& highs, const LpModel& model) {
-  const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
-  if (highs.getLp().isMip() || std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
+/// The corner where solving begins: that of the answer before, and for what has been added since then, the one in which
+/// the equations say what the dependent columns are while all others stand at a bound.
+HighsBasis start_basis(const LpModel& model, const LpResult& before) {
+  const auto status = [](const std::vector<bool>& known, std::size_t i, bool otherwise) {
+    return (i < known.size() ? known[i] : otherwise) ? HighsBasisStatus::kBasic : HighsBasisStatus::kNonbasic;
+  };
   HighsBasis start;
   start.valid = true;
-  for (const LpCstPtr& row : model.constraints()) {
-    const bool binds = row->sense == LpConstraintType::EQ;
-    start.row_status.push_back(binds ? HighsBasisStatus::kNonbasic : HighsBasisStatus::kBasic);
-  }
   for (const LpVarPtr& var : model.vars()) {
-    const bool is_basic = var->is_dependent && var->lb < var->ub;
-    start.col_status.push_back(is_basic ? HighsBasisStatus::kBasic : HighsBasisStatus::kNonbasic);
+    const bool is_free = var->is_dependent && var->lb < var->ub;
+    start.col_status.push_back(status(before.col_in_basis, start.col_status.size(), is_free));
   }
-  const HighsOptions before = highs.getOptions();
+  for (const LpCstPtr& row : model.constraints()) {
+    const bool is_inequality = row->sense != LpConstraintType::EQ;
+    start.row_status.push_back(status(before.row_in_basis, start.row_status.size(), is_inequality));
+  }
+  return start;
+}
+
+/// Where columns depend on others, few steps lead from such a corner to the optimum: presolve, scaling and exact
+/// weights take longer than they would save. Without such columns the start is left to HiGHS, like a model that fails.
+HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
+  const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
+  if (highs.getLp().isMip() || std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
+  const HighsOptions options = highs.getOptions();
   highs.setOptionValue("presolve", "off");
   highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
   highs.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
-  const HighsStatus status = highs.setBasis(start) == HighsStatus::kOk ? run_highs(highs) : HighsStatus::kError;
-  highs.passOptions(before);
+  const bool has_start = highs.setBasis(start_basis(model, before)) == HighsStatus::kOk;
+  const HighsStatus status = has_start ? run_highs(highs) : HighsStatus::kError;
+  highs.passOptions(options);
   const HighsModelStatus answer = highs.getModelStatus();
   if (answer == HighsModelStatus::kOptimal || answer == HighsModelStatus::kInfeasible) return status;
   highs.clearSolver();
@@ -252,7 +269,8 @@ void add_prices(LpResult& result, const LpModel& model, Highs& highs) {
   highs.clearIntegrality();
   for (const std::vector<double>& fixed : {rounded, values}) {
     highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), fixed.data(), fixed.data());
-    if (run_from_start(highs, model) == HighsStatus::kOk && highs.getModelStatus() == HighsModelStatus::kOptimal) {
+    if (run_from_start(highs, model, LpResult(0, 0)) == HighsStatus::kOk &&
+        highs.getModelStatus() == HighsModelStatus::kOptimal) {
       return set_values(result, highs);
     }
   }
@@ -281,7 +299,7 @@ void set_solution(LpResult& result, const LpModel& model, Highs& highs) {
 
 }  // namespace
 
-LpResult HighsInterface(const LpModel& model, bool verbose, int threads) {
+LpResult HighsInterface(const LpModel& model, bool verbose, int threads, const LpResult& before) {
   const auto say = [verbose](std::string_view text) {
     if (verbose) std::cout << text << std::endl;
   };
@@ -300,7 +318,7 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads) {
   say("loading model...");
   const bool is_loaded = !has_infinite_cost(lp) && highs.passModel(std::move(lp)) != HighsStatus::kError;
   say("Solving...");
-  const HighsStatus run_status = is_loaded ? run_from_start(highs, model) : HighsStatus::kOk;
+  const HighsStatus run_status = is_loaded ? run_from_start(highs, model, before) : HighsStatus::kOk;
   say("Collecting results...");
   if (run_status == HighsStatus::kOk) {
     say("status: ok...");

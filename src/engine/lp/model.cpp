@@ -80,9 +80,9 @@ void LpModel::optimize(LpExp expression, LpSense sense) {
   sense_ = sense;
 }
 
-LpResult LpModel::solve(MIPSolvers solver, bool verbose, int threads) const {
+LpResult LpModel::solve(MIPSolvers solver, bool verbose, int threads, const LpResult& before) const {
   if (solver != MIPSolvers::HIGHS) std::cout << "Unrecognized solver, running with Highs...\n";
-  return HighsInterface(*this, verbose, threads);
+  return HighsInterface(*this, verbose, threads, before);
 }
 
 bool LpModel::writeLP(const std::string& filename) const {

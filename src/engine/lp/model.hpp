@@ -53,7 +53,10 @@ class LpModel {
   /// or holds what is not a number, is refused with an exception. 0 threads leave the number to the solver.
   ///
   /// A model with integers has the duals of the program in which these are fixed at their best values.
-  LpResult solve(MIPSolvers solver = MIPSolvers::HIGHS, bool verbose = false, int threads = 0) const;
+  ///
+  /// The answer `before` of a model that has grown since then is near the new one: solving begins there.
+  LpResult solve(MIPSolvers solver = MIPSolvers::HIGHS, bool verbose = false, int threads = 0,
+                 const LpResult& before = LpResult(0, 0)) const;
 
   /// The model in the CPLEX LP format. False when the file could not be written.
   bool writeLP(const std::string& filename) const;

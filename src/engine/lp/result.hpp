@@ -32,6 +32,8 @@ struct LpResult {
   std::vector<double> col_dual;
   std::vector<double> row_primal;
   std::vector<double> row_dual;
+  std::vector<bool> col_in_basis;  // the corner of the answer, empty where it is none
+  std::vector<bool> row_in_basis;
 
   LpResult(std::size_t n_col, std::size_t n_row)
       : col_primal(n_col), col_dual(n_col), row_primal(n_row), row_dual(n_row) {}

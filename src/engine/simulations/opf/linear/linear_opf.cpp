@@ -190,11 +190,12 @@ struct GroupModel {
 
   /// Solves it, with the limits after contingencies that matter.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
+    LpResult result(0, 0);
     while (true) {
       check_interrupt();
       model.minimize(objective);
       dump(model);
-      LpResult result = model.solve(options.solver_type, options.verbose >= 1, threads);
+      result = model.solve(options.solver_type, options.verbose >= 1, threads, result);
       if (!result.optimal || contingencies.add_broken(result, vars, model, objective) == 0) return result;
     }
   }
