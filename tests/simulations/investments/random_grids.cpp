@@ -94,12 +94,21 @@ class RandomGrid {
   void add_branch(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to, double probability) {
     const double x = between(0.02, 0.12);
     const double rate = between(0.0, 40.0);
-    switch (pick(4)) {
+    switch (pick(6)) {
       case 0:
         return plan(add_transformer(grid, {.bus_from = from, .bus_to = to, .rate = rate, .r = x / 5.0, .x = x}),
                     probability);
       case 1:
         return plan(add(grid, grid.switches, SwitchArgs{.bus_from = from, .bus_to = to}), probability);
+      case 2:
+        return plan(
+            add(grid, grid.series_reactances,
+                SeriesReactanceArgs{.nt = steps, .bus_from = from, .bus_to = to, .r = x / 5.0, .x = x, .rate = rate}),
+            probability);
+      case 3:
+        return plan(add(grid, grid.upfcs,
+                        UpfcArgs{.nt = steps, .bus_from = from, .bus_to = to, .rs = x / 5.0, .xs = x, .rate = rate}),
+                    probability);
       default:
         return plan(add_line(grid, {.bus_from = from, .bus_to = to, .r = x / 5.0, .x = x, .rate = rate}), probability);
     }
@@ -111,6 +120,25 @@ class RandomGrid {
       const auto machine = add_generator(grid, {.bus = bus, .P = between(0.0, 30.0), .vset = between(0.99, 1.02)});
       if (chance(0.3)) machine->control_bus.fill(any_bus());
       plan(machine, 0.4);
+    }
+    if (chance(0.2)) {
+      plan(add(grid, grid.batteries, BatteryArgs{.nt = steps, .bus = bus, .P = between(-10.0, 10.0), .vset = 1.0}),
+           0.5);
+    }
+    if (chance(0.2)) {
+      plan(add(grid, grid.static_generators, StaticGeneratorArgs{.nt = steps, .bus = bus, .P = between(0.0, 10.0)}),
+           0.5);
+    }
+    if (chance(0.1)) {
+      plan(add(grid, grid.external_grids,
+               ExternalGridArgs{.nt = steps,
+                                .bus = bus,
+                                .P = 5.0,
+                                .mode = chance(0.5) ? ExternalGridMode::PV : ExternalGridMode::VD}),
+           0.5);
+    }
+    if (chance(0.1)) {
+      plan(add(grid, grid.current_injections, CurrentInjectionArgs{.nt = steps, .bus = bus, .Ir = 5.0}), 0.5);
     }
     if (chance(0.3)) plan(add_shunt(grid, {.bus = bus, .B = between(5.0, 15.0)}), 0.5);
     if (chance(0.2)) {
@@ -194,6 +222,7 @@ TEST_CASE("combinations score as if each had been built as a grid of its own") {
     InvestmentsEvaluationOptions options{.solver = InvestmentEvaluationMethod::Independent,
                                          .objective_type = InvestmentsEvaluationObjectives::TimeSeriesPowerFlow};
     options.pf_options.control_q = seed % 2 == 0;
+    options.pf_options.distributed_slack = seed % 3 == 0;
     const auto results = investments_evaluation(given.grid, options);
     for (arma::uword i = 0; i < results.x.n_rows; ++i) {
       CAPTURE(results.x.row(i));

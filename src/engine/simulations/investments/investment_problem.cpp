@@ -1,6 +1,7 @@
 #include "engine/simulations/investments/investment_problem.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace zelk {
@@ -20,7 +21,7 @@ void InvestmentProblem::study(const std::vector<Combination>& combinations) cons
 
 void InvestmentProblem::remember(const Combination& combination, Score score) const {
   const bool is_failure = arma::all(score.objectives == penalty);
-  const auto is_good = [](double value) { return value < penalty; };  // no NaN is
+  const auto is_good = [](double value) { return std::isfinite(value) && value < penalty; };
   if (!is_failure && !std::ranges::all_of(score.objectives, is_good)) {
     score.log.add_warning("An objective is not finite, or as large as the penalty of 1e12: choose a larger unit",
                           groups_.describe(combination));
