@@ -1,4 +1,5 @@
 #include "engine/simulations/opf/optimal_power_flow.hpp"
+#include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 
 #include <algorithm>
 #include <cctype>
@@ -206,6 +207,37 @@ Returns
 OptimalPowerFlowResults
     One row a time step; the steps that were not asked for are zero, and so are those without a solution. Its ``logger``
     tells which limits clash there.
+)");
+  m.def(
+      "nonlinear_optimal_power_flow",
+      [](const MultiCircuit& grid, const OptimalPowerFlowOptions& options, std::uint64_t t_idx,
+         const std::optional<Logger>& logger, const std::optional<ClusteringResults>& clustering_results) {
+        return nonlinear_optimal_power_flow(grid, options, t_idx, logger.value_or(Logger()), clustering_results);
+      },
+      py::arg("grid"), py::arg_v("options", OptimalPowerFlowOptions(), "OptimalPowerFlowOptions()"),
+      py::arg("t_idx") = 0, py::arg("logger_") = py::none(), py::arg("clustering_results") = py::none(), R"(
+Find the cheapest operation of a grid at one time step, by its AC power flow.
+
+It decides on the power of the units, the voltages, and the taps, shunts, HVDC lines and converters that can be
+controlled. Voltages, reactive power and losses are those of the real grid.
+
+Parameters
+----------
+grid : MultiCircuit
+    The grid with the costs and limits of its devices.
+options : OptimalPowerFlowOptions
+    Those whose names begin with ``acopf`` and ``ips``, and ``verbose``.
+t_idx : int
+    The time step.
+logger_ : Logger, optional
+    Its entries begin the log of the results. It stays as it is.
+clustering_results : ClusteringResults, optional
+    The selection of time steps that the results belong to.
+
+Returns
+-------
+OptimalPowerFlowResults
+    One row. Where ``converged`` is 0 there, no operation meets all limits: the ``logger`` tells which of them clash.
 )");
 }
 

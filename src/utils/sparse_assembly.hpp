@@ -5,6 +5,17 @@
 
 namespace zelk {
 
+/// Calls `visit(row, column, value)` for each entry that is stored, column by column. Zeros count.
+template <typename Visit>
+void for_each_entry(const arma::sp_mat& A, Visit&& visit) {
+  A.sync();
+  for (arma::uword column = 0; column < A.n_cols; ++column) {
+    for (arma::uword k = A.col_ptrs[column]; k < A.col_ptrs[column + 1]; ++k) {
+      visit(A.row_indices[k], column, A.values[k]);
+    }
+  }
+}
+
 /// A sparse matrix that is filled again and again by the same walk over its entries:
 ///
 ///     matrix.begin();

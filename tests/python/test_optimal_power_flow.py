@@ -139,3 +139,20 @@ def test_a_step_is_printed_and_results_go_to_a_file(tmp_path, capfd):
     with zipfile.ZipFile(tmp_path / "results.zip") as archive:
         rows = archive.read("results/converged.csv").decode().split()
     assert rows == ["time,converged", "0,1", "3600,1"]
+
+
+def test_an_operation_has_voltages_and_losses():
+    grid = island([40.0, 80.0])
+    town = grid.buses[0]
+    village = pz.Bus(nt=2, name="village")
+    grid.add_bus(village)
+    grid.add_line(pz.Line(nt=2, bus_from=town, bus_to=village, r=0.02, x=0.1))
+    grid.add_load(pz.Load(nt=2, bus=village, P=10.0, Q=5.0))
+    log = pz.Logger()
+    results = pz.nonlinear_optimal_power_flow(grid, pz.OptimalPowerFlowOptions(ips_tolerance=1e-8), t_idx=1, logger_=log)
+    assert results.converged.tolist() == [1] and not log.entries
+    assert results.generator_power[0, 0] == pytest.approx(50)
+    assert results.generator_power[0].sum() == pytest.approx(90 + results.losses[0, 0])
+    assert abs(results.voltage[0, 1]) < abs(results.voltage[0, 0]) <= 1.1 + 1e-6
+    with pytest.raises(IndexError):
+        pz.nonlinear_optimal_power_flow(grid, pz.OptimalPowerFlowOptions(), t_idx=2)

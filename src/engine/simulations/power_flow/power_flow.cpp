@@ -46,14 +46,6 @@ arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<ar
   return nc.bus_data.Vbus;
 }
 
-/// Power given for each bus of the grid, where closed switches have made one bus of several.
-arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus) {
-  if (!nc.branches_reduced) return Sbus;
-  arma::cx_vec merged(Sbus.n_elem, arma::fill::zeros);
-  for (std::size_t i = 0; i < Sbus.n_elem; ++i) merged(static_cast<arma::uword>(nc.bus_map.at(i))) += Sbus[i];
-  return merged;
-}
-
 /// What leaves a bus through lines is part of its power, as what leaves through branches.
 void add_link_powers(const HvdcData& lines, NumericPowerFlowResults& results) {
   for (std::size_t k = 0; k < lines.nelm; ++k) {
@@ -223,6 +215,13 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
 }
 
 }  // namespace
+
+arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus) {
+  if (!nc.branches_reduced) return Sbus;
+  arma::cx_vec merged(Sbus.n_elem, arma::fill::zeros);
+  for (std::size_t i = 0; i < Sbus.n_elem; ++i) merged(static_cast<arma::uword>(nc.bus_map.at(i))) += Sbus[i];
+  return merged;
+}
 
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess,

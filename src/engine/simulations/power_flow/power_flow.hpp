@@ -16,4 +16,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                                            const std::optional<arma::cx_vec>& V_guess = {},
                                            const std::optional<arma::cx_vec>& Sbus_input = {});
 
+/// Power given for each bus of the grid as the circuit has it, where closed switches have made one bus of several.
+arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus);
+
 }  // namespace zelk

@@ -1,21 +1,10 @@
 #pragma once
 
-#include "engine/grid/multi_circuit.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
 #include "engine/simulations/opf/results.hpp"
+#include "engine/simulations/opf/system_totals.hpp"
 
 namespace zelk {
-
-/// How much of a record, such as a fuel, each MWh of a unit takes. Rows are the records, columns the units.
-struct UnitAssociations {
-  arma::sp_mat fuels;
-  arma::sp_mat emissions;
-  arma::sp_mat technologies;
-  arma::sp_mat battery_technologies;
-
-  /// A unit that names a record which the grid does not have is refused with std::out_of_range "map::at".
-  explicit UnitAssociations(const MultiCircuit& grid);
-};
 
 /// Writes what row `row` of the variables, which lasts so many hours, has become in a solution into step `t` of the
 /// results.

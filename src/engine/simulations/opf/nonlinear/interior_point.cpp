@@ -70,7 +70,7 @@ struct Measures {
 
 class InteriorPoint {
  public:
-  InteriorPoint(NonlinearProgram& problem, const IpsSettings& settings);
+  InteriorPoint(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start);
   IpsResult run();
 
  private:
@@ -93,11 +93,12 @@ class InteriorPoint {
   std::optional<NewtonSystem> newton_;
 };
 
-InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& settings)
+InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start)
     : problem_(problem), settings_(settings) {
-  at_.x = problem.start();
+  at_.x = start;
   problem.evaluate(at_.x, values_);
   at_.gamma = values_.h.empty() ? 0.0 : 1.0;
+
   at_.z = arma::clamp(-values_.h, settings.warm_start ? 0.01 : 1.0, arma::datum::inf);
   at_.mu = settings.warm_start ? arma::vec(1.0 / at_.z) : arma::vec(at_.z.n_elem, arma::fill::ones);
   at_.lam.zeros(values_.g.n_elem);
@@ -246,8 +247,8 @@ void InteriorPoint::print(const Measures& measures, double cost_change) const {
 
 }  // namespace
 
-IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings) {
-  return InteriorPoint(problem, settings).run();
+IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
+  return InteriorPoint(problem, settings, start).run();
 }
 
 }  // namespace zelk

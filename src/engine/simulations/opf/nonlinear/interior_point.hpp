@@ -31,6 +31,9 @@ struct IpsResult {
 };
 
 /// Solves a nonlinear program by a primal-dual interior-point method. interior_point.cpp begins with its equations.
-IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings);
+IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start);
+inline IpsResult ips_solve(NonlinearProgram& problem, const IpsSettings& settings) {
+  return ips_solve(problem, settings, problem.start());
+}
 
 }  // namespace zelk

@@ -13,17 +13,6 @@ constexpr double smallest_pivot = 1e-20;
 
 constexpr double small = 1e-8;  // enough to hold apart what depends on each other
 
-/// Calls `visit(row, column, value)` for each entry, column by column. Zeros count.
-template <typename Visit>
-void for_each_entry(const arma::sp_mat& A, Visit&& visit) {
-  A.sync();
-  for (arma::uword column = 0; column < A.n_cols; ++column) {
-    for (arma::uword k = A.col_ptrs[column]; k < A.col_ptrs[column + 1]; ++k) {
-      visit(A.row_indices[k], column, A.values[k]);
-    }
-  }
-}
-
 }  // namespace
 
 NewtonSystem::NewtonSystem(const NlpDerivatives& at) : x_row_(at.Jg.n_cols), lambda_row_(at.Jg.n_rows) {

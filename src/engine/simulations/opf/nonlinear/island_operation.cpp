@@ -1,0 +1,108 @@
+#include "engine/simulations/opf/nonlinear/island_operation.hpp"
+
+#include <algorithm>
+#include <format>
+
+#include "engine/simulations/opf/nonlinear/opf_start.hpp"
+#include "engine/simulations/opf/nonlinear/persistent_solver.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// The start that the options ask for: a given one, or a power flow.
+std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlowOptions& options,
+                                   const std::optional<arma::cx_vec>& S0) {
+  if (!options.ips_init_with_pf) return {};
+  const NumericalCircuit& island = *model.island;
+  const arma::uvec& buses = island.bus_data.original_idx;
+  const auto S = S0.transform([&](const arma::cx_vec& whole) { return arma::cx_vec(whole.elem(buses)); });
+  if (options.acopf_v0 && model.converters.empty()) {
+    return opf_point_of(model, options.acopf_v0->elem(buses), S.value_or(island.get_power_injections_pu()));
+  }
+  PowerFlowOptions power_flow;
+  power_flow.max_iter = 80;
+  const NumericPowerFlowResults solution = multi_island_pf_nc(island, power_flow, options.acopf_v0, S);
+  if (!solution.converged) return {};
+  return opf_point_of(model, solution);
+}
+
+IpsSettings solver_settings(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
+  constexpr std::size_t many = 2000;  // buses
+  return {.max_iterations = options.ips_iterations,
+          .tolerance = options.ips_tolerance,
+          .verbose = options.verbose,
+          .trust_radius = options.ips_trust_radius,
+          .relaxed = island.bus_data.nbus >= many};
+}
+
+PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettings& settings,
+                                   const std::optional<OpfPoint>& given, bool is_solution) {
+  if (given) {
+    problem.start_at(*given);
+    IpsSettings warm = settings;
+    warm.warm_start = is_solution;
+    IpsResult result = ips_solve(problem, warm);
+    if (result.converged) return {std::move(result), {}};
+    problem.start_at(problem.model().start);
+  }
+  return solve_persistently(problem, settings, problem.start());
+}
+
+/// Solves a problem whose solution is near.
+PersistentResult solve_near(NonlinearProgram& problem, IpsSettings settings, const arma::vec& start) {
+  settings.warm_start = true;
+  return solve_persistently(problem, settings, start);
+}
+
+void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
+  constexpr std::size_t most = 10;
+  constexpr double noise = 1e-4;
+  logger.add_error("The problem does not have an optimal solution", problem.model().island->bus_data.names[0],
+                   result.failure, "", "Bus");
+  const arma::uvec order = arma::sort_index(result.breaches, "descend");
+  for (const arma::uword k : order.head(std::min<arma::uword>(most, order.n_elem))) {
+    if (result.breaches[k] < noise) break;
+    logger.add_error("Nothing meets all limits. What clashes: " + problem.inequality_name(k), "",
+                     std::format("{:.4g} pu beyond", result.breaches[k]));
+  }
+}
+
+}  // namespace
+
+IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPowerFlowOptions& options,
+                                const std::optional<arma::cx_vec>& S0, Logger& logger) {
+  constexpr double dear = 100.0;
+  constexpr double noise = 1e-4;  // losses of converters at rest
+  const IpsSettings settings = solver_settings(island, options);
+  OpfModel model = make_opf_model(island, options);
+  const std::optional<OpfPoint> given = find_start(model, options, S0);
+  auto problem = std::make_unique<NonlinearOpfProblem>(std::move(model));
+
+  const bool may_exceed = !problem->model().voltage_excesses.empty();
+  if (may_exceed) problem->charge_voltage_excess(dear);
+  PersistentResult result = solve_from_starts(*problem, settings, given, options.acopf_pf_converged);
+  if (may_exceed) {
+    problem->charge_voltage_excess(1.0);
+    result = result.converged ? solve_near(*problem, settings, result.x)
+                              : solve_persistently(*problem, settings, problem->start());
+  }
+
+  const bool burns_power = result.converged && problem->false_losses_at(result.x) > noise;
+  if (burns_power) {
+    OpfModel exact = problem->model();
+    exact.has_exact_currents = true;
+    const OpfPoint point = problem->point_at(result.x);
+    problem = std::make_unique<NonlinearOpfProblem>(std::move(exact));
+    problem->start_at(point);
+    result = solve_near(*problem, settings, problem->start());
+  }
+  if (!result.converged) tell_failure(*problem, result, logger);
+  return {.point = problem->point_at(result.x),
+          .flows = problem->flows_at(result.x),
+          .prices = result.lam.head(island.bus_data.nbus) / (opf_cost_scale * island.Sbase),
+          .converged = result.converged};
+}
+
+}  // namespace zelk

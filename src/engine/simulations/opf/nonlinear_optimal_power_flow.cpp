@@ -1,0 +1,72 @@
+#include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
+
+#include <stdexcept>
+
+#include "engine/compiler/bus_types.hpp"
+#include "engine/compiler/compile.hpp"
+#include "engine/core/parallel.hpp"
+#include "engine/core/step_logs.hpp"
+#include "engine/simulations/opf/nonlinear/read_operation.hpp"
+#include "engine/simulations/opf/system_totals.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+#include "utils/sparse_lu.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Nothing runs in an island without units.
+bool is_live(const NumericalCircuit& island) {
+  return arma::any(island.generator_data.active) || arma::any(island.battery_data.active) || has_source(island);
+}
+
+/// False where the grid, or one of its islands, has no solution.
+bool optimise(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log,
+              OptimalPowerFlowResults& results) {
+  const auto S0 = options.acopf_s0.transform([&](const arma::cx_vec& S) { return merge_injections(nc, S); });
+  bool has_live_island = false;
+  bool are_solved = true;
+  for (const NumericalCircuit& island : nc.islands(log, false, true)) {
+    if (!is_live(island)) continue;
+    has_live_island = true;
+    const IslandOperation operation = optimise_island(island, options, S0, log);
+    read_operation(island, operation, results, 0);
+    are_solved = are_solved && operation.converged;
+  }
+  if (!has_live_island) log.add_error("Not solved: no unit is in service");
+  return has_live_island && are_solved;
+}
+
+/// Buses that a closed switch has merged have the voltage and the price of the one that stands for them.
+void copy_to_merged_buses(const NumericalCircuit& nc, OptimalPowerFlowResults& results) {
+  if (!nc.branches_reduced) return;
+  for (std::size_t bus = 0; bus < nc.bus_map.size(); ++bus) {
+    const auto first = static_cast<std::size_t>(nc.bus_map[bus]);
+    results.voltage(bus, 0) = results.voltage(first, 0);
+    results.bus_shadow_prices(bus, 0) = results.bus_shadow_prices(first, 0);
+  }
+}
+
+}  // namespace
+
+OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
+                                                     std::uint64_t t_idx, const Logger& logger,
+                                                     const std::optional<ClusteringResults>& clustering_results) {
+  if (t_idx >= grid.time_array.n_elem) throw std::out_of_range("Mat::operator(): index out of bounds");
+  OptimalPowerFlowResults results(sizes_of(grid), {grid.time_array[t_idx]}, clustering_results);
+  results.tic();
+  const SingleThreadedBlas blas;
+  LuMemory memory;  // one attempt after the other has the same pattern
+  const LuMemory::Use use(memory);
+  Logger log;
+  const NumericalCircuit nc = compile(grid, log, t_idx);
+  results.converged[0] = optimise(nc, options, log, results);
+  copy_to_merged_buses(nc, results);
+  add_up_system(UnitAssociations(grid), results, 0);
+  results.logger = logger;
+  results.logger.merge(log);
+  results.toc();
+  return results;
+}
+
+}  // namespace zelk

@@ -1,0 +1,120 @@
+#include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
+
+#include <doctest/doctest.h>
+
+#include "tests/grids.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+const OptimalPowerFlowOptions exact{.ips_tolerance = 1e-8};
+
+/// A cheap unit at one end of a line without losses, a dear one and 80 MW of load at the other.
+MultiCircuit two_units(double rate = unlimited_rate) {
+  MultiCircuit grid = empty_grid();
+  const auto cheap = add_bus(grid, {.name = "mountain", .is_slack = true});
+  const auto dear = add_bus(grid, {.name = "town"});
+  add_line(grid, {.name = "valley", .bus_from = cheap, .bus_to = dear, .r = 0.0, .x = 0.1, .rate = rate});
+  add_generator(grid, {.bus = cheap, .name = "water", .Pmax = 60.0, .Cost = 10.0});
+  add_generator(grid, {.bus = dear, .name = "gas", .Pmax = 60.0, .Cost = 30.0, .Cost0 = 5.0});
+  add_load(grid, {.bus = dear, .name = "houses", .P = 80.0, .Q = 20.0});
+  return grid;
+}
+
+bool mentions(const Logger& logger, const std::string& text) {
+  return std::ranges::any_of(logger.entries, [&](const LogEntry& entry) { return entry.toString().contains(text); });
+}
+
+}  // namespace
+
+TEST_CASE("the cheap unit delivers what it can, and prices say what one more megawatt costs") {
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(two_units(), exact);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.generator_power(0, 0) == doctest::Approx(60.0));
+  CHECK(results.generator_power(1, 0) == doctest::Approx(20.0));
+  CHECK(results.generator_cost(1, 0) == doctest::Approx(605.0));
+  CHECK(results.system_total_energy_cost[0] == doctest::Approx(1205.0));
+  CHECK(results.load_power(0, 0) == 80.0);
+  for (const arma::uword bus : {0, 1}) CHECK(results.bus_shadow_prices(bus, 0) == doctest::Approx(30.0));
+  CHECK(results.Sf(0, 0).real() == doctest::Approx(60.0));
+  CHECK(results.losses(0, 0) == doctest::Approx(0.0));
+  CHECK(results.time_array.n_elem == 1);
+}
+
+TEST_CASE("a full line parts the prices") {
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(two_units(40.0), exact);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.loading(0, 0) == doctest::Approx(1.0));
+  CHECK(results.generator_power(0, 0) == doctest::Approx(40.0).epsilon(0.01));
+  CHECK(results.bus_shadow_prices(0, 0) == doctest::Approx(10.0));
+  CHECK(results.bus_shadow_prices(1, 0) == doctest::Approx(30.0));
+  CHECK(results.overloads(0, 0) == doctest::Approx(0.0));
+}
+
+TEST_CASE("a grid without an operation within its limits says which of them clash") {
+  MultiCircuit grid = two_units(15.0);
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  CHECK(results.converged[0] == 0);
+  CHECK(mentions(results.logger, "valley"));
+
+  OptimalPowerFlowOptions soft = exact;
+  soft.acopf_mode = AcOpfMode::ACOPFslacks;
+  const OptimalPowerFlowResults overloaded = nonlinear_optimal_power_flow(grid, soft);
+  REQUIRE(overloaded.converged[0] == 1);
+  CHECK(overloaded.overloads(0, 0) > 4.0);
+}
+
+TEST_CASE("every island with a unit counts, and what a switch joins is one bus") {
+  MultiCircuit grid = two_units();
+  const auto behind = add_bus(grid, {.name = "behind a switch"});
+  add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = behind});
+  const auto dead = add_bus(grid, {.name = "dead"});
+  add_load(grid, {.bus = dead, .P = 10.0});
+  const auto farm = add_bus(grid, {.name = "farm"});
+  add_load(grid, {.bus = farm, .P = 7.0});
+  const auto diesel = add_generator(grid, {.bus = farm, .name = "diesel", .Pmax = 10.0, .Cost = 90.0});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.voltage(2, 0) == results.voltage(1, 0));
+  CHECK(results.bus_shadow_prices(2, 0) == results.bus_shadow_prices(1, 0));
+  CHECK(results.voltage(3, 0) == 0.0);
+  CHECK(results.load_power(1, 0) == 0.0);
+  CHECK(results.generator_power(2, 0) == doctest::Approx(7.0));
+
+  diesel->Pmax.fill(5.0);
+  const OptimalPowerFlowResults short_of_power = nonlinear_optimal_power_flow(grid, exact);
+  CHECK(short_of_power.converged[0] == 0);
+  CHECK(mentions(short_of_power.logger, "diesel"));
+  CHECK(short_of_power.generator_power(0, 0) == doctest::Approx(60.0));
+  CHECK(nonlinear_optimal_power_flow(empty_grid()).converged[0] == 0);
+}
+
+TEST_CASE("a bad start does no harm") {
+  OptimalPowerFlowOptions options = exact;
+  options.ips_init_with_pf = true;
+  for (const std::complex<double> V :
+       {std::complex(1.0, 0.1), std::complex(arma::datum::nan, 0.0), std::complex(0.0)}) {
+    options.acopf_v0 = arma::cx_vec(2, arma::fill::value(V));
+    for (const double S : {0.0, 50.0, arma::datum::nan}) {
+      options.acopf_s0 = arma::cx_vec(2, arma::fill::value(std::complex(S)));
+      const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(two_units(), options);
+      CHECK(results.converged[0] == 1);
+      CHECK(results.system_total_energy_cost[0] == doctest::Approx(1205.0));
+    }
+  }
+  options.acopf_v0 = arma::cx_vec(1);
+  CHECK_THROWS_AS(nonlinear_optimal_power_flow(two_units(), options), std::out_of_range);
+}
+
+TEST_CASE("a step is picked from the time axis of the grid") {
+  MultiCircuit grid = empty_grid(3);
+  const auto bus = add_bus(grid, {.is_slack = true});
+  add_generator(grid, {.bus = bus});
+  add_load(grid, {.bus = bus})->P.set(2, 30.0);
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact, 2);
+  CHECK(results.generator_power(0, 0) == doctest::Approx(30.0));
+  CHECK(results.time_array[0] == grid.time_array[2]);
+  CHECK_THROWS_AS(nonlinear_optimal_power_flow(grid, exact, 3), std::out_of_range);
+}
