@@ -311,4 +311,7 @@ TEST_CASE("results are written as CSV files") {
   CHECK(line("reports/logs.csv", 1).ends_with(",Information,\"begun, at last\",,,,,"));
   CHECK_THROWS_WITH_AS(results.export_csv_zip(file, two_buses()),
                        "Result column count does not match the metadata headers", std::runtime_error);
+
+  investments_evaluation(two_buses(), {}).export_csv_zip(folder.file("nothing.zip"), two_buses());
+  CHECK(read_zip_entry(open_zip(folder.file("nothing.zip")), "results/x.csv") == "evaluation\n");
 }
