@@ -41,6 +41,7 @@ void bind_linear_analysis(pybind11::module_& m);
 void bind_contingencies(pybind11::module_& m);
 void bind_optimal_power_flow(pybind11::module_& m);
 void bind_investments(pybind11::module_& m);
+void bind_curtailment(pybind11::module_& m);
 void bind_clearing_model(pybind11::module_& m);
 
 }  // namespace zelk

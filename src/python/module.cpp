@@ -38,5 +38,6 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_contingencies(m);
   zelk::bind_optimal_power_flow(m);
   zelk::bind_investments(m);
+  zelk::bind_curtailment(m);
   zelk::bind_clearing_model(m);
 }

@@ -64,6 +64,13 @@ struct Compilation {
     std::apply([&](const auto&... devices) { (visit(devices), ...); }, lists);
   }
 
+  /// The next step fills the device in again, whether it changes or not.
+  template <typename Device>
+  void forget(const DeviceList<Device>& devices, std::size_t i) {
+    std::vector<std::size_t>& changing = changing_[&devices];
+    if (!std::ranges::contains(changing, i)) changing.push_back(i);
+  }
+
   void fill_records(Logger& logger, std::size_t t);
 
  private:
@@ -79,6 +86,7 @@ void compile_buses(Compilation& c);
 void compile_loads(Compilation& c);
 void compile_shunts(Compilation& c);
 void compile_generators(Compilation& c);
+void redispatch_generators(Compilation& c, const arma::vec& P, const Flags& active);
 void compile_branches(Compilation& c);
 void compile_converters(Compilation& c);
 void compile_hvdc_lines(Compilation& c);

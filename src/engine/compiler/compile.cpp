@@ -109,7 +109,7 @@ void Compilation::fill_records(Logger& logger, std::size_t t) {
 StepCompiler::StepCompiler(const MultiCircuit& grid, const CompileOptions& options)
     : compilation_(std::make_unique<Compilation>(grid, options)) {}
 StepCompiler::StepCompiler(const StepCompiler& other)
-    : compilation_(std::make_unique<Compilation>(*other.compilation_)) {}
+    : compilation_(std::make_unique<Compilation>(*other.compilation_)), load_factor_(other.load_factor_) {}
 StepCompiler::StepCompiler(StepCompiler&& other) noexcept = default;
 StepCompiler::~StepCompiler() = default;
 
@@ -119,12 +119,23 @@ NumericalCircuit StepCompiler::compile(Logger& logger, std::size_t t_idx) {
     throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
   }
   compilation_->fill_records(logger, t_idx);
+  load_factor_ = 1.0;
   return compile_without(logger, {});
+}
+
+void StepCompiler::redispatch(const arma::vec& P, const Flags& active, double load_factor) {
+  const DeviceList<Generator>& generators = compilation_->grid.generators;
+  if (P.n_elem != generators.size() || active.n_elem != generators.size()) {
+    throw std::invalid_argument("Each generator needs one power and one state");
+  }
+  redispatch_generators(*compilation_, P, active);
+  load_factor_ = load_factor;
 }
 
 NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const {
   const MultiCircuit& grid = compilation_->grid;
   NumericalCircuit circuit = compilation_->circuit;
+  if (load_factor_ != 1.0) circuit.load_data.S *= load_factor_;
   for (const auto& [position, kind] : devices) {
     for_each_record([&](const auto& record) {
       if constexpr (requires { (circuit.*record.data).active; }) {

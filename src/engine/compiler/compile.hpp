@@ -45,12 +45,17 @@ class StepCompiler {
 
   NumericalCircuit compile(Logger& logger, std::size_t t_idx);
 
+  /// Until the next step is compiled, the generators deliver these powers (MW), those that are not active are out of
+  /// service, and the constant power of the loads is scaled. Who was out of service from the beginning stays out.
+  void redispatch(const arma::vec& P, const Flags& active, double load_factor = 1.0);
+
   /// The step compiled last once more, as if these devices had been out of service from the beginning. Any number of
   /// threads may ask for it.
   NumericalCircuit compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const;
 
  private:
   std::unique_ptr<Compilation> compilation_;
+  double load_factor_ = 1.0;
 };
 
 }  // namespace zelk

@@ -5,20 +5,28 @@ namespace zelk {
 
 namespace {
 
+/// The active power in MW, and all that depends on it.
+void set_power(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator, double P) {
+  const double unit = unit_of(generator);
+  data.p[i] = P;
+  const auto [qmin, qmax] = generator.use_reactive_power_curve
+                                ? generator.q_curve.get_q_limits(P * unit)
+                                : std::pair(c.at(generator.qmin_set), c.at(generator.qmax_set));
+  data.qmin[i] = qmin / unit;
+  data.qmax[i] = qmax / unit;
+  if (data.active[i] && data.controllable[i]) data.q_share[i] = P + 1e-14;  // at zero output too
+  data.srap_p[i] = c.at(generator.srap_enabled) ? std::max(P, 0.0) : 0.0;
+}
+
 void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
   const double unit = unit_of(generator);
   data.control_mode[i] = generator.control_mode;
   data.controllable[i] = generator.is_controlled();
-  data.p[i] = c.at(generator.P) / unit;
+  set_power(c, data, i, generator, c.at(generator.P) / unit);
   data.q[i] = generator.control_mode == GeneratorControlMode::QVDroop ? 0.0 : c.at(generator.Q) / unit;
   data.v[i] = c.at(generator.Vset);
   data.pmax[i] = c.at(generator.Pmax) / unit;
   data.pmin[i] = c.at(generator.Pmin) / unit;
-  const auto [qmin, qmax] = generator.use_reactive_power_curve
-                                ? generator.q_curve.get_q_limits(c.at(generator.P))
-                                : std::pair(c.at(generator.qmin_set), c.at(generator.qmax_set));
-  data.qmin[i] = qmin / unit;
-  data.qmax[i] = qmax / unit;
   data.snom[i] = data.installed_p[i] = generator.Snom / unit;
   data.dispatchable[i] = c.at(generator.enabled_dispatch);
   data.must_run[i] = c.at(generator.must_run);
@@ -59,11 +67,7 @@ void compile_generator(Compilation& c, GeneratorData& data, std::size_t i, const
   data.is_at_dc_bus[i] = bus >= 0 && c.circuit.bus_data.is_dc[bus];
   compile_dispatch(c, data, i, generator);
   compile_nameplate(data, i, generator);
-  if (data.active[i] && data.controllable[i]) {
-    data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
-    data.q_share[i] = data.p[i] + 1e-14;  // a unit at zero output takes its share too
-  }
-  data.srap_p[i] = c.at(generator.srap_enabled) ? std::max(data.p[i], 0.0) : 0.0;
+  if (data.active[i] && data.controllable[i]) data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
 }
 
 void compile_storage(BatteryData& data, std::size_t i, const Battery& battery) {
@@ -88,6 +92,16 @@ void compile_generators(Compilation& c) {
     compile_generator(c, c.circuit.battery_data, i, battery);
     compile_storage(c.circuit.battery_data, i, battery);
   });
+}
+
+void redispatch_generators(Compilation& c, const arma::vec& P, const Flags& active) {
+  GeneratorData& data = c.circuit.generator_data;
+  for (std::size_t i = 0; i < data.nelm; ++i) {
+    if (P[i] == data.p[i] && active[i] == data.active[i]) continue;
+    data.active[i] = active[i];
+    set_power(c, data, i, *c.grid.generators[i], P[i]);
+    c.forget(c.grid.generators, i);
+  }
 }
 
 }  // namespace zelk

@@ -46,6 +46,7 @@ class LinearStep {
   const NumericalCircuit& circuit() const { return nc_; }
   const LinearNetwork& network() const { return *network_; }
   const arma::vec& flows() const { return flows_; }
+  const NumericPowerFlowResults& results() const { return results_; }
 
   /// MW on each branch after the outage. Nothing where more would change than the flows: when an outage opens a switch
   /// between merged buses, say, or ends the set point of a voltage on which the power of a load depends. Then the

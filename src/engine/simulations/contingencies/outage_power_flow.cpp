@@ -1,0 +1,105 @@
+#include "engine/simulations/contingencies/outage_power_flow.hpp"
+
+#include <algorithm>
+
+#include "engine/simulations/contingencies/network_outage.hpp"
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+namespace zelk {
+
+namespace {
+
+bool is_linear(SolverType solver) { return solver == SolverType::DC || solver == SolverType::LACPF; }
+
+/// Takes away what rounding leaves on blocked branches.
+void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
+  using R = NumericPowerFlowResults;
+  for (const auto values : {&R::Sf, &R::St, &R::If, &R::It, &R::loading, &R::losses}) {
+    (results.*values).elem(failed).zeros();
+  }
+}
+
+}  // namespace
+
+NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
+  restore();
+  is_compiled_anew_ = !changes_branches_alone(outage);
+  const bool stays_whole = !is_compiled_anew_ && keeps_grid_together(outage);
+  if (is_compiled_anew_) {
+    nc_ = compile_without(step_.compiler, outage);
+  } else {
+    failed_ = outage.branches;
+    if (stays_whole && !looks_for_ways()) {
+      block(failed_);
+    } else {
+      nc_.passive_branch_data.active.elem(failed_).zeros();
+    }
+  }
+  NumericPowerFlowResults results = solve_rest(stays_whole);
+  clear(results, outage.branches);
+  return results;
+}
+
+/// The branches admit nothing, but keep their places in all matrices: those of one outage have the pattern of those of
+/// the next, and orderings serve them all.
+void OutagePowerFlow::block(const arma::uvec& failed) {
+  constexpr double no_way = 1e20;
+  PassiveBranchData& branches = nc_.passive_branch_data;
+  branches.X.elem(failed).fill(no_way);
+  for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) admitted->elem(failed).zeros();
+}
+
+void OutagePowerFlow::restore() {
+  if (is_compiled_anew_) {
+    nc_ = step_.nc;
+  } else if (!failed_.is_empty()) {
+    const PassiveBranchData& from = step_.nc.passive_branch_data;
+    PassiveBranchData& to = nc_.passive_branch_data;
+    to.active.elem(failed_) = from.active.elem(failed_);
+    for (const auto column :
+         {&PassiveBranchData::R, &PassiveBranchData::X, &PassiveBranchData::G, &PassiveBranchData::B}) {
+      (to.*column).elem(failed_) = (from.*column).elem(failed_);
+    }
+  }
+  failed_.reset();
+}
+
+/// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left.
+bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
+  if (step_.options.solver_type == SolverType::DC) return false;
+  const PassiveBranchData& branches = step_.nc.passive_branch_data;
+  const auto is_merged = [&](arma::uword k) { return branches.active[k] && branches.F[k] == branches.T[k]; };
+  return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
+}
+
+bool OutagePowerFlow::keeps_grid_together(const Outage& outage) const {
+  // Parts with a slack bus each are not seen to fall apart, but share their own slack power. Nor are those that an HVDC
+  // line joins, which ties angles beside converters.
+  const bool has_slack_buses =
+      std::ranges::any_of(step_.network.islands, [](const auto& i) { return i.references.n_elem > 1; });
+  if (has_slack_buses && step_.options.distributed_slack) return false;
+  if (step_.nc.vsc_data.nelm > 0 && step_.nc.hvdc_data.nelm > 0) return false;
+  const NetworkOutage rest(step_.network, outage.branches);
+  return rest.is_accurate() && rest.parts.empty();
+}
+
+/// Whoever regulates something beyond its own bus looks for the way there, which a blocked branch must not seem to be.
+bool OutagePowerFlow::looks_for_ways() const {
+  return needs_device_equations(step_.nc, step_.options) ||
+         std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
+}
+
+/// Starts from the intact grid where that changes nothing. HVDC lines may follow the angles between areas, and those of
+/// a new reference have to be its own.
+NumericPowerFlowResults OutagePowerFlow::solve_rest(bool stays_whole) const {
+  const PowerFlowOptions& options = step_.options;
+  const bool has_new_references = !stays_whole && needs_device_equations(nc_, options);
+  if (!step_.results.converged || is_linear(options.solver_type) || has_new_references) {
+    return multi_island_pf_nc(nc_, options);
+  }
+  return multi_island_pf_nc(nc_, options, start_from(nc_, step_.results.V));
+}
+
+}  // namespace zelk

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "engine/simulations/contingencies/linear_network.hpp"
+#include "engine/simulations/contingencies/outages.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+
+namespace zelk {
+
+/// A solved time step, and what its outages share.
+struct SolvedStep {
+  const StepCompiler& compiler;  // has compiled the step last
+  const NumericalCircuit& nc;
+  const NumericPowerFlowResults& results;
+  const LinearNetwork& network;
+  const PowerFlowOptions& options;
+};
+
+/// Solves the power flow of outage after outage. Each thread needs its own.
+class OutagePowerFlow {
+ public:
+  explicit OutagePowerFlow(const SolvedStep& step) : step_(step), nc_(step.nc) {}
+
+  NumericPowerFlowResults solve(const Outage& outage);
+
+  /// The circuit that the last outage has left.
+  const NumericalCircuit& circuit() const { return nc_; }
+
+ private:
+  bool changes_branches_alone(const Outage& outage) const;
+  bool keeps_grid_together(const Outage& outage) const;
+  bool looks_for_ways() const;
+  void block(const arma::uvec& failed);
+  void restore();
+  NumericPowerFlowResults solve_rest(bool stays_whole) const;
+
+  SolvedStep step_;
+  NumericalCircuit nc_;
+  arma::uvec failed_;  // branches that the circuit lacks for now
+  bool is_compiled_anew_ = false;
+};
+
+}  // namespace zelk

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "engine/simulations/curtailment/curtailment_results.hpp"
+#include "engine/simulations/curtailment/screening.hpp"
+
+namespace zelk {
+
+/// Relieves the branches of one time step. `shift` (MW, one entry a generator) is added to the generators' set points
+/// and minimum powers first. Any number of threads may ask for steps, each with a compiler of its own.
+CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler, std::size_t t,
+                           const std::optional<arma::vec>& shift = {});
+
+}  // namespace zelk

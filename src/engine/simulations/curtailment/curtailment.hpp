@@ -1,0 +1,49 @@
+#pragma once
+
+// Curtailment takes generation back, and redispatches it, until no branch is overloaded: neither in the intact grid nor
+// after the outage of any active contingency group. `solved` says that AC power flows of the new dispatch have shown
+// it. Where that can't be reached, the results' log names the branches that stay overloaded.
+
+#include "engine/core/pool.hpp"
+#include "engine/simulations/curtailment/curtail.hpp"
+#include "utils/sparse_lu.hpp"
+
+namespace zelk {
+
+/// Answers for one time step after the other, from any number of threads. The grid must not change meanwhile.
+class CurtailmentLinearComputer {
+ public:
+  /// The log of every answer goes on from `logger`.
+  explicit CurtailmentLinearComputer(const MultiCircuit& grid, const CurtailmentOptions& options = {},
+                                     const Logger& logger = {});
+
+  /// `subir` (MW, one entry a generator) is added to the generators' set points and minimum powers first.
+  CurtailmentResults solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir = {}) const;
+
+  /// What is known before any step is looked at.
+  const Logger& logger() const { return logger_; }
+
+ private:
+  struct Worker {
+    StepCompiler compiler;
+    LuMemory factors;
+  };
+
+  CurtailmentStudy study_;
+  Logger logger_;
+  mutable Pool<Worker> workers_;
+};
+
+/// One time step. It may only be left out where the grid has no other.
+CurtailmentResults single_snapshot_curtailment(const MultiCircuit& grid, std::optional<std::uint64_t> t_idx = {},
+                                               const CurtailmentOptions& options = {},
+                                               const std::optional<arma::vec>& subir = {}, const Logger& logger = {});
+
+/// The given time steps, or all of them. Below 1 thread means the machine's default.
+CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, const CurtailmentOptions& options = {},
+                                                    int n_threads = 0,
+                                                    const std::optional<std::vector<std::uint64_t>>& time_indices = {},
+                                                    const std::optional<arma::vec>& subir = {},
+                                                    const Logger& logger = {});
+
+}  // namespace zelk

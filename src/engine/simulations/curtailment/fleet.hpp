@@ -1,0 +1,47 @@
+#pragma once
+
+#include <armadillo>
+#include <string>
+#include <vector>
+
+#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/curtailment/curtailment_options.hpp"
+
+namespace zelk {
+
+/// In which order the generators of a bus are lowered.
+enum class Tier { Conventional, SolarThermal, Renewable, LastResort, Never };
+
+/// What a generator may do for the grid, whatever the time step.
+struct GeneratorRole {
+  Tier tier = Tier::Never;
+  bool assists = false;  // may be raised
+  bool sheds = false;    // may be lowered by a remedial action
+};
+
+std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const CurtailmentOptions& options);
+
+/// The generators of a time step, and what relief has made of them. Powers are in MW.
+struct Fleet {
+  arma::vec p;
+  arma::vec pmin;
+  arma::vec pmax;
+  arma::ivec bus;  // -1: none
+  Flags is_in_service;
+  arma::vec set_power;               // before anything was changed
+  Bits is_touched;                   // has been lowered, so it is not raised
+  Bits is_started;                   // stood still before it was raised
+  std::vector<std::size_t> lowered;  // in the order in which it was done
+
+  explicit Fleet(const GeneratorData& generators);
+
+  /// Raises set points and minimum powers. Refuses another number of generators.
+  void shift(const arma::vec& power);
+
+  /// Those in service without the ones that stand still since they were lowered.
+  Flags units_that_run() const;
+
+  double headroom_below(std::size_t i) const { return is_in_service[i] ? std::max(0.0, p[i] - pmin[i]) : 0.0; }
+};
+
+}  // namespace zelk

@@ -1,0 +1,82 @@
+#pragma once
+
+// Finds what overloads branches. The intact grid gets an AC power flow. After an outage the flows are first estimated
+// from those before it, as linear_outages.hpp tells; where a branch comes near its limit, an AC power flow decides.
+
+#include <map>
+
+#include "engine/simulations/contingencies/linear_outages.hpp"
+#include "engine/simulations/contingencies/outage_power_flow.hpp"
+#include "engine/simulations/curtailment/fleet.hpp"
+
+namespace zelk {
+
+/// What all time steps of a study share.
+struct CurtailmentStudy {
+  const MultiCircuit& grid;
+  const CurtailmentOptions options;
+  PowerFlowOptions power_flow;
+  StepCompiler compiler;
+  std::vector<GeneratorRole> roles;
+  std::vector<Outage> outages;
+  Logger log;  // of the devices that contingencies name in vain
+
+  /// Refuses options that no study can work with.
+  CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options);
+};
+
+/// The flow on a branch in the intact grid or after an outage, where it has been too high under some dispatch.
+struct Congestion {
+  arma::uword branch = 0;
+  std::optional<std::size_t> outage;  // none: the intact grid
+  double flow = 0.0;                  // MW at the end that carries more, positive from -> to
+  double size = 0.0;                  // MVA there
+  double rating = 0.0;                // MVA
+  double limit = 0.0;                 // MW that relief aims at: what reactive power leaves of the rating
+  bool is_overload = false;
+  arma::vec sensitivity;  // MW on the branch per MW that enters at each bus
+
+  double excess() const { return std::abs(flow) - limit; }
+  /// MW by which the overload grows per MW that enters at a bus.
+  double effect(arma::uword bus) const { return flow < 0.0 ? -sensitivity[bus] : sensitivity[bus]; }
+};
+
+/// What a dispatch does to the grid.
+struct Findings {
+  bool is_solved = false;  // the power flow of the intact grid has a solution
+  std::vector<Congestion> congestions;
+  std::vector<std::size_t> unsolved;  // outages without a solution
+
+  bool is_safe() const;
+};
+
+/// One time step under one dispatch after the other.
+class Screening {
+ public:
+  /// Refers to both. The compiler has compiled the step that `nc` is.
+  Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc);
+
+  /// Flows that have been too high under an earlier dispatch are always among the findings.
+  Findings look_at(const Fleet& fleet, double load_factor = 1.0);
+
+ private:
+  using Key = std::pair<std::optional<std::size_t>, arma::uword>;
+
+  Findings look_at_grid();
+  void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
+  std::vector<std::pair<double, std::size_t>> estimate_loadings(const LinearStep& linear) const;
+  std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
+  void add(std::optional<std::size_t> outage, const NumericalCircuit& nc, const NumericPowerFlowResults& results,
+           Findings& findings);
+  bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
+
+  const CurtailmentStudy& study_;
+  StepCompiler& compiler_;
+  arma::uvec monitored_;
+  arma::vec rates_;
+  arma::vec outage_rates_;
+  arma::vec protection_rates_;
+  std::map<Key, arma::vec> sensitivities_;  // of the flows that have been too high
+};
+
+}  // namespace zelk

@@ -1,0 +1,103 @@
+import numpy as np
+import pytest
+
+import pyzelk as pz
+
+
+def valley(nt=1, rate=100.0):
+    """A sunny town in Spain that sends its power over two equal lines to the slack bus, one of which may trip."""
+    grid = pz.MultiCircuit(nt=nt)
+    country = pz.Country("España")
+    site = pz.Substation(nt=nt, name="site")
+    site.country = country
+    buses = [pz.Bus(nt=nt, name=name, is_slack=name == "coast", substation=site) for name in ("coast", "town")]
+    for bus in buses:
+        grid.add_bus(bus)
+    for name in ("north", "south"):
+        grid.add_line(pz.Line(nt=nt, name=name, bus_from=buses[1], bus_to=buses[0], x=0.01, rate=rate))
+    group = pz.ContingencyGroup(name="south trips")
+    grid.add_contingency_group(group)
+    grid.add_contingency(pz.Contingency(device_idtag=grid.lines[1].get_idtag(), group=group))
+    grid.add_generator(pz.Generator(nt=nt, bus=buses[0], name="feed"))
+    for name, kind, power in (("sun", "Solar", 120.0), ("coal", "Coal", 30.0)):
+        unit = pz.Generator(nt=nt, bus=buses[1], name=name, code=name.upper(), P=power, Pmax=power, tpe=kind)
+        grid.add_generator(unit)
+    return grid
+
+
+QUIET = {"verbose": 0, "use_srap": False}
+
+
+def test_conventional_units_go_first():
+    """With one line out the other bears 115 MW of 150."""
+    results = pz.single_snapshot_curtailment(valley(), **QUIET)
+    assert results.solved and results.iterations_performed == 2
+    assert results.generator_codes == ["", "SUN", "COAL"]
+    np.testing.assert_allclose(results.initial_dispatched_p, [0, 120, 30])
+    np.testing.assert_allclose(results.redispatched_p, [0, 115, 0], atol=0.5)
+    np.testing.assert_allclose(results.displacements, results.redispatched_p - results.initial_dispatched_p)
+    assert results.generator_p_profiles.shape == (3, 0)
+    assert not results.logger.entries
+
+
+def test_remedial_actions_make_curtailment_needless():
+    results = pz.single_snapshot_curtailment(valley(rate=110.0), verbose=0)
+    assert results.solved and not results.displacements.any()
+
+
+def test_what_stays_overloaded_is_named():
+    results = pz.single_snapshot_curtailment(valley(), non_curtailed_techs=["Solar", "Coal"], **QUIET)
+    assert not results.solved and not results.displacements.any()
+    (entry,) = results.logger.entries
+    assert entry.device == "north@t=0" and entry.device_property == "after south trips"
+
+
+def test_every_hour_and_one_of_them_agree():
+    grid = valley(nt=4)
+    grid.generators[1].P.init_dense([0.0, 60.0, 120.0, 300.0])
+    results = pz.timeseries_curtailment(grid, time_indices=[1, 2, 3], **QUIET)
+    assert results.solved_values.dtype == np.int32 and results.solved_values.tolist() == [0, 1, 1, 1]
+    assert results.iterations_performed.dtype == np.uint64
+    assert results.displacements.shape == (4, 3) and not results.displacements[:2].any()
+    computer = pz.CurtailmentLinearComputer(grid, bag_buses=False, balance_dispatch=False, **QUIET)
+    del grid
+    for t in (3, 1, 2, 3):
+        np.testing.assert_allclose(computer.solve_at(t).redispatched_p, results.redispatched_p[t], atol=1e-6)
+
+
+def test_set_points_can_be_shifted():
+    results = pz.single_snapshot_curtailment(valley(), subir=[0, -50, 0], **QUIET)
+    assert results.initial_dispatched_p.tolist() == [0, 70, 30] and results.solved
+    assert not results.displacements.any()
+    with pytest.raises(ValueError, match="The size of 'subir' does not match the generator vector"):
+        pz.single_snapshot_curtailment(valley(), subir=[1.0])
+
+
+def test_wrong_settings_are_refused():
+    grid = valley(nt=2)
+    with pytest.raises(ValueError, match="does not support t_idx=None on multi-timestep grids"):
+        pz.single_snapshot_curtailment(grid)
+    for wrong, message in (
+        ({"distributed_slack": True}, "only supports distributed_slack=false"),
+        ({"srap_top_n": 0, "line_contingency_factor": -1.0}, "srap_top_n must be positive"),
+        ({"line_contingency_factor": float("nan")}, "line_contingency_factor must be finite and positive"),
+        ({"rank_by": "Absolute"}, "rank_by must be 'absolute' or 'relative'"),
+    ):
+        for study in (pz.timeseries_curtailment, pz.CurtailmentLinearComputer):
+            with pytest.raises(ValueError, match=message):
+                study(grid, **wrong)
+    assert not pz.timeseries_curtailment(grid, time_indices=[], distributed_slack=True).displacements.any()
+    with pytest.raises(TypeError):
+        pz.timeseries_curtailment(grid, renewable_techs="Wind")
+
+
+def test_options_check_what_they_are_given():
+    options = pz.CurtailmentOptions()
+    assert options.country_name == "España" and options.line_contingency_factor == 1.15 and options.bag_buses
+    options.line_contingency_factor = None
+    for name, value in (("srap_top_n", 0), ("line_contingency_factor", 0.0)):
+        with pytest.raises(ValueError):
+            setattr(options, name, value)
+    assert options.srap_top_n == 50 and options.line_contingency_factor is None
+    options.renewable_techs.append("Tides")
+    assert "Tides" not in options.renewable_techs
