@@ -3,10 +3,13 @@
 #include <doctest/doctest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <format>
 
+#include "engine/lp/run_highs.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "tests/folder.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -636,5 +639,26 @@ TEST_CASE("A log names the limits that clash") {
     const auto sea = add(grid, grid.fluid_nodes, FluidNodeArgs{.name = "sea", .max_level = 1.0});
     add(grid.fluid_paths, FluidPathArgs{.source = spring, .target = sea, .min_flow = 1.0, .max_flow = 2.0});
     CHECK(clashes(optimal_power_flow(grid)) == "the water of a reservoir spring@t=0 3600 m³ too little");
+  }
+}
+
+TEST_CASE("A dumped model is another solver's too") {
+  MultiCircuit grid = two_units();
+  grid.generators[1]->Pmin.fill(55.0);
+  grid.generators[1]->Cost0.fill(20.0);
+  const Folder folder;
+  std::filesystem::create_directory(folder.path);
+  const std::string file = folder.file("model.lp");
+  for (const auto mode : {OpfDispatchMode::Normal, OpfDispatchMode::UnitCommitment}) {
+    setenv("ZELK_DUMP_OPF_LP", file.c_str(), 1);
+    const auto results = optimal_power_flow(grid, {.dispatch_mode = mode, .add_losses_approximation = true});
+    unsetenv("ZELK_DUMP_OPF_LP");
+    Highs highs;
+    highs.setOptionValue("output_flag", false);
+    REQUIRE(highs.readModel(file) == HighsStatus::kOk);
+    run_highs(highs);
+    const auto told = std::ranges::find(results.logger.entries, "Objective function", &LogEntry::msg);
+    REQUIRE(told != results.logger.entries.end());
+    CHECK(highs.getInfo().objective_function_value == Approx(std::stod(told->value)));
   }
 }
