@@ -662,3 +662,15 @@ TEST_CASE("A dumped model is another solver's too") {
     CHECK(highs.getInfo().objective_function_value == Approx(std::stod(told->value)));
   }
 }
+
+TEST_CASE("Groups of steps follow the calendar") {
+  const arma::vec hours = arma::regspace(0.0, 47.0) * 3600.0 + 0.5;
+  using Groups = std::vector<std::vector<std::uint64_t>>;
+  CHECK(group_steps(hours, {5, 6, 30, 7, 6}, TimeGrouping::Daily) == Groups{{5, 6}, {30}, {7}});
+  CHECK(group_steps(hours, {0, 24, 47}, TimeGrouping::NoGrouping) == Groups{{0, 24, 47}});
+  CHECK(group_steps(hours, {}, TimeGrouping::Daily).empty());
+  CHECK_THROWS_WITH(group_steps(hours, {48}, TimeGrouping::Daily), "Mat::operator(): index out of bounds");
+  const arma::vec days = 1609372800.0 + arma::regspace(0.0, 4.0) * 86400.0;  // from Thursday, 31 December 2020
+  CHECK(group_steps(days, {0, 1, 2, 3, 4}, TimeGrouping::Weekly) == Groups{{0, 1, 2, 3}, {4}});
+  CHECK(group_steps(days, {0, 1, 2}, TimeGrouping::Monthly) == Groups{{0}, {1, 2}});
+}
