@@ -24,6 +24,7 @@ struct Meaning {
   std::function<std::string(const MultiCircuit&, std::size_t)> device = {};
   const char* unit = "";    // of the row, where its breach tells something
   double missing_if = 1.0;  // the sign that a breach has where something is missing
+  double weight = 1.0;      // above 1 where the balance that suffers says more
 };
 
 template <typename List>
@@ -51,9 +52,9 @@ const std::vector<Meaning>& meanings() {
       {"binary_bat_", "the commitment of a battery", battery},
       {"binary_", "the commitment of a generator", generator},
       {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
-      {"batt_energy_", "the energy of a battery", battery},
+      {"batt_energy_", "the energy of a battery", battery, "", 1.0, 100.0},
       {"batt_", "the limits of a battery", battery},
-      {"hvdc_", "the droop of an HVDC line", name_in(&Assets::hvdc_lines)},
+      {"hvdc_", "the droop of an HVDC line", name_in(&Assets::hvdc_lines), "", 1.0, 100.0},
       {"nodal_balance_", "the water of a reservoir", node, "m³", -1.0},
       {"turbine_river_", "the water of the turbines at a reservoir", node},
       {"pump_river_", "the water of the pumps at a reservoir", node},
@@ -64,6 +65,12 @@ const std::vector<Meaning>& meanings() {
   return table;
 }
 
+/// Null for a name that tells nobody anything.
+const Meaning* find_meaning(std::string_view name) {
+  const auto found = std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
+  return found == meanings().end() ? nullptr : &*found;
+}
+
 /// The model whose rows may be broken, and for each row by how much: what has to be added on its left side.
 std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
   LpModel elastic = model;
@@ -72,10 +79,12 @@ std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
   LpExp total;
   for (const LpCstPtr& row : model.constraints()) {
     LpExp& breach = breaches.emplace_back();
+    const Meaning* meaning = find_meaning(row->name);
+    const double weight = meaning ? meaning->weight : 1.0;
     const auto may_break = [&](double sign) {
       const LpVarPtr s = elastic.add_var("", 0.0);
       breach.addTerm(*s, sign);
-      total += s;
+      total.addTerm(*s, weight);
     };
     if (row->sense != LpConstraintType::LEQ) may_break(1.0);
     if (row->sense != LpConstraintType::GEQ) may_break(-1.0);
@@ -95,8 +104,8 @@ class Explanation {
   /// `name` is that of a column or row.
   void tell(std::string_view name, double breach = 0.0) {
     constexpr int most = 10;
-    const auto meaning = std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
-    if (meaning == meanings().end() || told_ == most) return;
+    const Meaning* meaning = find_meaning(name);
+    if (!meaning || told_ == most) return;
     const auto [t, device] = read_position(name);
     std::string amount;
     if (*meaning->unit != '\0') {
