@@ -1,4 +1,4 @@
-"""A day of power flows of a small town's grid, and what a planner looks at first."""
+"""A day of power flows of a small town's grid, and what a planner looks at first: a table, and a picture of it."""
 
 from pathlib import Path
 
@@ -48,3 +48,29 @@ for k in np.argsort(-loading.max(axis=0))[:5]:
 losses = results.losses.real.sum(axis=1)
 demand = sum(np.array(load.P.to_list()) for load in grid.loads)
 print(f"\nlosses {losses.sum():.2f} MWh, {100 * losses.sum() / demand.sum():.1f} % of the {demand.sum():.0f} MWh used")
+
+try:
+    from matplotlib import pyplot
+except ImportError:
+    print("Where matplotlib is installed, this ends in a picture.")
+    raise SystemExit
+
+figure, (top, bottom) = pyplot.subplots(2, sharex=True, figsize=(10, 7), layout="constrained")
+for axes, series, names, highlights in (
+    (top, 100 * loading, branches, np.argsort(-loading.max(axis=0))[:3]),
+    (bottom, voltage, buses, [voltage.min(axis=0).argmin(), voltage.max(axis=0).argmax()]),
+):
+    axes.plot(series, color="lightgray")
+    for k in highlights:
+        axes.plot(series[:, k], label=names[k])
+    axes.legend(loc="center left", bbox_to_anchor=(1, 0.5), frameon=False)
+for axes, limit in (
+    (top, 100),
+    (bottom, max(bus.vmin for bus in grid.buses)),
+    (bottom, min(bus.vmax for bus in grid.buses)),
+):
+    axes.axhline(limit, color="firebrick", linestyle="--")
+top.set(title="Branches and their limit", ylabel="loading, %", ylim=(0, None))
+bottom.set(title="Buses and their limits", ylabel="voltage, per unit", xlabel="hour", xlim=(0, len(voltage) - 1))
+pyplot.savefig("day.png")
+print("The day as a picture: day.png")

@@ -1,7 +1,5 @@
 #include "python/arrays.hpp"
 
-#include <pybind11/numpy.h>
-
 #include <algorithm>
 #include <optional>
 

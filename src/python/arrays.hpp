@@ -4,6 +4,8 @@
 // again. Every crossing copies: neither side ever refers to the other's memory. Each binding file whose signatures hold
 // such a type includes this header.
 
+#include <pybind11/numpy.h>
+
 #include <armadillo>
 
 #include "python/bind.hpp"
@@ -33,8 +35,12 @@ struct ArrayCaster {
   static py::handle cast(const Array& array, py::return_value_policy, py::handle) { return to_python(array).release(); }
 };
 
+/// Anything that NumPy makes an array of is taken, an array is given.
+template <typename T>
 struct DenseName {
-  static constexpr auto value = py::detail::const_name("Numpy.ndarray[]");
+  static constexpr auto value = py::detail::io_name("numpy.typing.ArrayLike", "numpy.typing.NDArray[") +
+                                py::detail::io_name("", py::detail::npy_format_descriptor<T>::name.text) +
+                                py::detail::io_name("", "]");
 };
 struct SparseName {
   static constexpr auto value = py::detail::const_name("scipy.sparse.csc_matrix");
@@ -45,9 +51,9 @@ struct SparseName {
 namespace pybind11::detail {
 
 template <typename T>
-struct type_caster<arma::Col<T>> : zelk::ArrayCaster<arma::Col<T>, zelk::DenseName> {};
+struct type_caster<arma::Col<T>> : zelk::ArrayCaster<arma::Col<T>, zelk::DenseName<T>> {};
 template <typename T>
-struct type_caster<arma::Mat<T>> : zelk::ArrayCaster<arma::Mat<T>, zelk::DenseName> {};
+struct type_caster<arma::Mat<T>> : zelk::ArrayCaster<arma::Mat<T>, zelk::DenseName<T>> {};
 template <typename T>
 struct type_caster<arma::SpMat<T>> : zelk::ArrayCaster<arma::SpMat<T>, zelk::SparseName> {};
 

@@ -5,7 +5,7 @@
 PYBIND11_MODULE(pyzelk, m) {
   zelk::keep_freed_memory();
   m.doc() = "Power-system simulation: grids, their time series, and studies on them.";
-  m.def("get_version", [] { return "0.8.7"; }, "Version of the module.");
+  m.def("get_version", [] { return PYZELK_VERSION; }, "Version of the module.");
   zelk::bind_exceptions();
   zelk::bind_interrupt();
   zelk::bind_enums(m);

@@ -20,10 +20,12 @@ def read(tmp_path):
     return read
 
 
-def test_the_example_grid_is_what_its_program_writes():
-    with zipfile.ZipFile(write_town.FILE) as archive:
-        for name, document in write_town.documents().items():
-            assert json.loads(archive.read(f"model_data/{name}.model")) == document
+def test_the_example_grids_are_what_their_program_writes():
+    year = write_town.over_the_year(write_town.documents())
+    for file, documents in ((write_town.FILE, write_town.documents()), (write_town.YEAR, year)):
+        with zipfile.ZipFile(file) as archive:
+            for name, document in documents.items():
+                assert json.loads(archive.read(f"model_data/{name}.model")) == document
 
 
 def test_the_example_grid_lives_through_its_day():

@@ -1,15 +1,16 @@
-"""Writes examples/town.tarnwick: an invented town on a winter day of 24 hours, fed at 66 kV and supplied at 20 kV."""
+"""Writes the grids of the examples: an invented town, fed at 66 kV and supplied at 20 kV, on a day and over a year."""
 
 import json
 import math
-import sys
 import uuid
 import zipfile
 from pathlib import Path
 
 FILE = Path(__file__).parents[2] / "examples" / "town.tarnwick"
+YEAR = FILE.with_name("town_year.tarnwick")
 HOURS = range(24)
 MIDNIGHT = 1736899200  # 15 January 2025, UTC
+NEW_YEAR = 1735689600
 SBASE = 100.0  # MVA
 
 # Share of the highest demand by hour: people at home, shops and offices, a hospital.
@@ -109,6 +110,18 @@ def documents():
     }
 
 
+def over_the_year(documents):
+    """The same town through 2025. Demand is highest in winter, as on that day; sun and wind have half of it then."""
+    hours = range(24 * 365)
+    documents["time"] = {"unix": [NEW_YEAR + 3600 * hour for hour in hours]}
+    for kind, winter, summer in (("load", 1.0, 0.6), ("generator", 0.5, 1.0)):
+        season = [winter + (summer - winter) * math.sin(math.pi * (hour // 24) / 365) ** 2 for hour in hours]
+        for series in (value for item in documents[kind] for key, value in item.items() if key.endswith("_prof")):
+            day = series["dense_data"]
+            series |= {"size": len(hours), "dense_data": [round(day[hour % 24] * season[hour], 1) for hour in hours]}
+    return documents
+
+
 def write(file, documents):
     """Writes a model archive; the same documents always give the same bytes."""
     texts = {"config.csv": "key,value\nVersion,5\n"}
@@ -119,4 +132,5 @@ def write(file, documents):
 
 
 if __name__ == "__main__":
-    write(sys.argv[1] if len(sys.argv) > 1 else FILE, documents())
+    write(FILE, documents())
+    write(YEAR, over_the_year(documents()))
