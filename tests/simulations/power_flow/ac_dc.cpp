@@ -660,6 +660,56 @@ TEST_CASE("every solver ends at one state that obeys all equations, on AC/DC gri
 
 namespace {
 
+/// Buses in a mesh of transformers, each of which would hold 1.06 at its end, and some machines that hold 1.
+MultiCircuit contested_mesh(unsigned seed) {
+  std::mt19937 random(seed);
+  MultiCircuit grid = empty_grid();
+  for (std::size_t i = 0; i < 30; ++i) {
+    const auto bus = add_bus(grid, {.name = std::format("B{}", i), .is_slack = i == 0});
+    add_load(grid, {.bus = bus, .P = 5.0, .Q = 2.0});
+    if (i % 5 == 0) add_generator(grid, {.bus = bus, .P = i == 0 ? 0.0 : 25.0, .Qmin = -500.0, .Qmax = 500.0});
+    if (i == 0) continue;
+    for (int k = 0; k < 2; ++k) {
+      const auto from = grid.buses[i - 1 - random() % std::min<std::size_t>(i, 6)];
+      const double x = 0.01 + 0.02 * static_cast<double>(random()) / static_cast<double>(std::mt19937::max());
+      const auto transformer = add_transformer(grid, {.name = std::format("T{}.{}", i, k),
+                                                      .bus_from = from,
+                                                      .bus_to = bus,
+                                                      .r = 0.0015,
+                                                      .x = x,
+                                                      .tap_module_max = 1.1,
+                                                      .tap_module_min = 0.9});
+      transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      transformer->regulation_bus = bus;
+      transformer->vset.fill(1.06);
+    }
+  }
+  return grid;
+}
+
+}  // namespace
+
+TEST_CASE("transformers that ask for more than the grid can give end at their limits, and none gives up before") {
+  for (unsigned seed = 0; seed < 30; ++seed) {
+    CAPTURE(seed);
+    const auto [nc, results, complaints] = solve(contested_mesh(seed));
+    CHECK(complaints == "");
+    CHECK(std::ranges::none_of(results.logger.entries,
+                               [](const LogEntry& entry) { return entry.msg.ends_with("stands still"); }));
+  }
+}
+
+TEST_CASE("a tap that regulates comes back into its range from wherever it stands") {
+  MultiCircuit grid = regulated_load();
+  grid.transformers[0]->tap_module.fill(0.7);
+  grid.transformers[0]->tap_module_min = 0.9;
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
+}
+
+namespace {
+
 NumericPowerFlowResults solve_linear(const MultiCircuit& grid) {
   PowerFlowOptions options;
   options.solver_type = SolverType::DC;

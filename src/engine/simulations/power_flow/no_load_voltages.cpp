@@ -101,7 +101,7 @@ Start find_start(const IslandProblem& problem, arma::cx_vec V) {
   const double error = ac_mismatch(problem, V).error;
   const bool has_collapsed = arma::abs(V).min() < ordinary_voltage;
   const bool is_ordinary = error < ordinary_error && !has_collapsed;
-  if (is_ordinary || !problem.devices.is_empty()) return {std::move(V), error};
+  if (is_ordinary || !problem.devices.converters.empty()) return {std::move(V), error};
   arma::cx_vec without_load = no_load_voltages(problem, V);
   const double error_there = ac_mismatch(problem, without_load).error;
   return has_collapsed || error_there < error ? Start{std::move(without_load), error_there}

@@ -15,7 +15,7 @@ struct Start {
 };
 
 /// V, or the voltages without load where V is that of a collapsed grid or leaves much more power open than they do.
-/// Converters and regulating taps belong to the V that they were given.
+/// Converters belong to the V that they were given, and regulating taps stand where the circuit has them.
 Start find_start(const IslandProblem& problem, arma::cx_vec V);
 
 }  // namespace zelk

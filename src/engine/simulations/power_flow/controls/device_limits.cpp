@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <format>
+#include <utility>
 
 #include "utils/sparse_lu.hpp"
 
@@ -39,12 +40,27 @@ class DeviceLimits::Responses {
   bool is_regular_ = false;
 };
 
+bool DeviceLimits::is_underway(const DeviceControl& control, std::size_t number) const {
+  return control.state == DeviceControl::following && control.wanted.value != set_points_[number];
+}
+
+/// Lets a device go its next step from where the solution has it.
+void DeviceLimits::follow(std::vector<DeviceControl>& controls, std::size_t number) const {
+  DeviceControl& control = controls[number];
+  control.state = DeviceControl::following;
+  const double present = control.wanted.value + formulation_.miss(control.wanted);
+  control.wanted.value = stride_ == 1.0 ? set_points_[number] : std::lerp(present, set_points_[number], stride_);
+}
+
 /// Lets resting devices follow their set points. Where several of these contradict each other, some go on resting.
 void DeviceLimits::release(IslandProblem& problem, double noise, std::span<const std::size_t> resting) {
   std::vector<DeviceControl>& controls = problem.devices.controls;
-  for (const std::size_t i : resting) controls[i].state = DeviceControl::following;
+  for (const std::size_t i : resting) follow(controls, i);
   if (predict_limits(problem, noise)) return;
-  for (const std::size_t i : resting) controls[i].state = DeviceControl::resting;
+  for (const std::size_t i : resting) {
+    controls[i].state = DeviceControl::resting;
+    controls[i].wanted.value = set_points_[i];
+  }
   const std::size_t half = resting.size() / 2;
   if (half == 0) {
     controls[resting[0]].is_left = true;
@@ -77,7 +93,9 @@ bool DeviceLimits::limit_worst(IslandProblem& problem, double noise, double step
   if (moves.empty()) return false;
   const double worst = std::ranges::max(moves, {}, &Move::urgency).urgency;
   for (const Move& move : moves) {
-    if (move.urgency > worst / 2.0) move.control->state = move.to;
+    if (move.urgency <= worst / 2.0) continue;
+    move.control->state = move.to;
+    move.control->wanted.value = set_points_[move.control - problem.devices.controls.data()];
   }
   return true;
 }
@@ -85,37 +103,73 @@ bool DeviceLimits::limit_worst(IslandProblem& problem, double noise, double step
 bool DeviceLimits::retreat(IslandProblem& problem) {
   constexpr double clearly = 1e-3;
   constexpr int most_tries = 3;
-  constexpr int most_returns = 10;
-  const bool has_limited = ++failures_ <= most_tries && limit_worst(problem, clearly, 0.0, {});
-  const bool may_return = !last_states_.empty() && returns_ < most_returns;
-  if (!has_limited && may_return) {
-    failures_ = 0;
-    ++returns_;
-    for (std::size_t i = 0; i < last_states_.size(); ++i) {
-      DeviceControl& control = problem.devices.controls[i];
-      const bool was_released = control.state != last_states_[i] && last_states_[i] != DeviceControl::following;
-      control.is_left = control.is_left || was_released;
-      control.state = last_states_[i];
-    }
-  }
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  const bool has_limited = stride_ == 1.0 && ++failures_ <= most_tries && limit_worst(problem, clearly, 0.0, {});
   problem.devices.u = last_u_;
-  return has_limited || may_return;
+  return has_limited || go_back(controls);
+}
+
+/// Devices that were on their way take shorter steps; where these have become too short, they stay where they are. So
+/// does a device that has just left its limit. False when there is no way from the last solution.
+bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
+  constexpr int most_returns = 12;
+  constexpr double smallest_stride = 1.0 / 200.0;
+  if (last_.empty() || ++returns_ > most_returns) return false;
+  has_gone_back_ = true;
+  bool were_underway = false;
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    const bool was_resting = last_[i].state == DeviceControl::resting && controls[i].state != DeviceControl::resting;
+    were_underway = were_underway || was_resting || is_underway(controls[i], i);
+  }
+  stride_ /= 2.0;
+  const bool stay = !were_underway || stride_ < smallest_stride;
+  if (stay) stride_ = 1.0;
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    DeviceControl& control = controls[i];
+    const bool was_released = control.state != last_[i].state && last_[i].state != DeviceControl::following;
+    control.is_left = control.is_left || (stay && was_released);
+    control.state = last_[i].state;
+    control.wanted.value = last_[i].wanted;
+    if (stay && is_underway(control, i)) park(control, set_points_[i]);
+  }
+  return true;
+}
+
+/// Leaves a device where the last solution has it, or at its limit when it is beyond that.
+void DeviceLimits::park(DeviceControl& control, double set_point) const {
+  const Term own = control.otherwise.terms.front();
+  double value = last_u_[own.of];
+  for (const Equation& limit : control.limits) {
+    const Term& term = limit.terms.front();
+    const bool is_own = limit.terms.size() == 1 && term.measure == Measure::Variable && term.of == own.of;
+    if (is_own && term.factor * value > limit.value) value = limit.value / term.factor;
+  }
+  control.otherwise = {{own}, own.factor * value};
+  control.wanted.value = set_point;
+  control.state = DeviceControl::resting;
+  control.is_left = true;
 }
 
 bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
   std::vector<DeviceControl>& controls = problem.devices.controls;
   failures_ = 0;
   last_u_ = problem.devices.u;
-  last_states_.clear();
+  last_.clear();
+  for (const DeviceControl& control : controls) last_.push_back({control.state, control.wanted.value});
+  if (!std::exchange(has_gone_back_, false)) stride_ = std::min(2.0 * stride_, 1.0);
   std::vector<std::size_t> resting;
+  bool go_on = false;
   for (std::size_t i = 0; i < controls.size(); ++i) {
-    last_states_.push_back(controls[i].state);
     if (controls[i].state == DeviceControl::resting && !controls[i].is_left) resting.push_back(i);
+    if (!is_underway(controls[i], i)) continue;
+    follow(controls, i);
+    go_on = true;
   }
   if (!resting.empty()) {
     release(problem, state.noise, resting);
     return true;
   }
+  if (go_on) return predict_limits(problem, state.noise) || go_back(controls);
 
   // Devices near each other may swing when all of them move at once: later on the most urgent one moves alone.
   constexpr int joint_rounds = 8;
@@ -124,7 +178,11 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
   if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
   for (const Move& move : moves) {
     if (move.control->state >= 0) ++move.control->releases;
-    move.control->state = move.to;
+    if (move.to == DeviceControl::following) {
+      follow(controls, move.control - controls.data());
+    } else {
+      move.control->state = move.to;
+    }
     move.control->is_left = move.to == DeviceControl::resting;
   }
   return true;

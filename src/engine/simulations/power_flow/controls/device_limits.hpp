@@ -14,14 +14,16 @@ class DeviceLimits {
  public:
   /// Looks at the solutions that this formulation holds.
   DeviceLimits(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
-      : formulation_(formulation), last_u_(problem.devices.u) {}
+      : formulation_(formulation), last_u_(problem.devices.u) {
+    for (const DeviceControl& control : problem.devices.controls) set_points_.push_back(control.wanted.value);
+  }
 
   /// Moves devices to and from their limits. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state, Logger& logger);
 
-  /// The solver has lost its way. It may begin again from the last solution: with the devices at their limits that it
-  /// has taken beyond them, and where that does not help, with all devices as they were then. False when nothing is
-  /// left to try.
+  /// The solver has lost its way. It may begin again: with the devices at their limits that it has taken beyond them,
+  /// or from the last solution, with all devices as they were then. From there they go towards their set points in
+  /// shorter steps. False when nothing is left to try.
   bool retreat(IslandProblem& problem);
 
   /// Names the devices that have not reached their set points, and overloaded converters.
@@ -36,17 +38,30 @@ class DeviceLimits {
   /// How the solution answers when a device gives way a little.
   class Responses;
 
+  bool is_underway(const DeviceControl& control, std::size_t number) const;
+  void follow(std::vector<DeviceControl>& controls, std::size_t number) const;
   void release(IslandProblem& problem, double noise, std::span<const std::size_t> resting);
+  bool go_back(std::vector<DeviceControl>& controls);
+  void park(DeviceControl& control, double set_point) const;
   bool predict_limits(IslandProblem& problem, double noise);
   bool limit_worst(IslandProblem& problem, double noise, double step, const arma::vec& dx) const;
   std::vector<Move> find_moves(std::vector<DeviceControl>& controls, double noise, Logger& logger) const;
   std::optional<Move> move_of(DeviceControl& control, std::size_t number, double noise, Responses& responses) const;
   Move most_exceeded(DeviceControl& control, double noise, double step, const arma::vec& dx) const;
 
+  /// What a control did at a solution.
+  struct Stand {
+    int state;
+    double wanted;
+  };
+
   PfAcDcWithNegativePoles& formulation_;
-  arma::vec last_u_;              // of the last solution
-  std::vector<int> last_states_;  // empty before the first one
-  int failures_ = 0;              // since then
+  std::vector<double> set_points_;  // of the controls
+  double stride_ = 1.0;             // part of the way there that they go from one solution to the next
+  arma::vec last_u_;                // of the last solution
+  std::vector<Stand> last_;         // empty before the first one
+  int failures_ = 0;                // since then
+  bool has_gone_back_ = false;
   int returns_ = 0;
   int rounds_ = 0;
 };

@@ -331,12 +331,15 @@ class DeviceFinder {
     return std::nullopt;
   }
 
+  /// A tap that may move starts inside its range, wherever it stands.
   arma::sword regulate(std::size_t k, const Equation& wanted, double present, double lowest, double highest) {
-    const std::size_t tap = add_variable(present);
+    highest = std::max(lowest, highest);
+    const double start = std::min(std::max(present, lowest), highest);
+    const std::size_t tap = add_variable(start);
     found_.controls.push_back({.wanted = wanted,
-                               .otherwise = hold(tap, present),
+                               .otherwise = hold(tap, start),
                                .can_rest = true,
-                               .limits = {hold(tap, std::max(lowest, highest)), at_least(tap, lowest)},
+                               .limits = {hold(tap, highest), at_least(tap, lowest)},
                                .device = island_.passive_branch_data.names[k],
                                .device_class = "Transformer"});
     return static_cast<arma::sword>(tap);
