@@ -56,6 +56,30 @@ PersistentResult solve_near(NonlinearProgram& problem, IpsSettings settings, con
   return solve_persistently(problem, settings, start);
 }
 
+using Solved = std::pair<std::unique_ptr<NonlinearOpfProblem>, PersistentResult>;
+
+/// The same with converters that burn no power as they do at x. Where the way from there leads nowhere, an operation
+/// that avoids their currents at any price is a better start.
+Solved solve_with_exact_currents(NonlinearOpfProblem& problem, const IpsSettings& settings, const arma::vec& x) {
+  constexpr double any_price = 1.0;
+  OpfModel model = problem.model();
+  model.has_exact_currents = true;
+  auto exact = std::make_unique<NonlinearOpfProblem>(std::move(model));
+  const auto solve_from = [&](const arma::vec& start) {
+    exact->start_at(problem.point_at(start));
+    PersistentResult result = solve_persistently(*exact, settings, exact->start());
+    result.breaches.reset();  // the limits don't clash: all of them hold at x
+    return result;
+  };
+  PersistentResult result = solve_from(x);
+  if (!result.converged) {
+    problem.charge_currents(any_price);
+    const PersistentResult idle = solve_persistently(problem, settings, x);
+    if (idle.converged) result = solve_from(idle.x);
+  }
+  return {std::move(exact), std::move(result)};
+}
+
 void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
   constexpr std::size_t most = 10;
   constexpr double noise = 1e-4;
@@ -83,20 +107,14 @@ IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPow
   const bool may_exceed = !problem->model().voltage_excesses.empty();
   if (may_exceed) problem->charge_voltage_excess(dear);
   PersistentResult result = solve_from_starts(*problem, settings, given, options.acopf_pf_converged);
-  if (may_exceed) {
+  if (may_exceed && !(result.converged && problem->suits_own_prices(result.mu))) {
     problem->charge_voltage_excess(1.0);
     result = result.converged ? solve_near(*problem, settings, result.x)
                               : solve_persistently(*problem, settings, problem->start());
   }
 
-  const bool burns_power = result.converged && problem->false_losses_at(result.x) > noise;
-  if (burns_power) {
-    OpfModel exact = problem->model();
-    exact.has_exact_currents = true;
-    const OpfPoint point = problem->point_at(result.x);
-    problem = std::make_unique<NonlinearOpfProblem>(std::move(exact));
-    problem->start_at(point);
-    result = solve_near(*problem, settings, problem->start());
+  if (result.converged && problem->false_losses_at(result.x) > noise) {
+    std::tie(problem, result) = solve_with_exact_currents(*problem, settings, result.x);
   }
   if (!result.converged) tell_failure(*problem, result, logger);
   return {.point = problem->point_at(result.x),

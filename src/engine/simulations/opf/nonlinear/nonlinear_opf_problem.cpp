@@ -106,6 +106,12 @@ bool NonlinearOpfProblem::suits_own_prices(const arma::vec& mu) const {
   return true;
 }
 
+void NonlinearOpfProblem::charge_currents(double price) {
+  for (const OpfIndex I : model_.variable.I_vsc) {
+    if (I >= 0) cost_1_[I] = price;
+  }
+}
+
 void NonlinearOpfProblem::move_to(const arma::vec& x) {
   if (x_.n_elem == x.n_elem && std::ranges::equal(x_, x)) return;
   if (x_.is_empty()) at_ = model_.start;

@@ -33,6 +33,9 @@ class NonlinearOpfProblem : public NonlinearProgram {
   /// Whether a solution with these multipliers of h is one at the buses' own prices too: no limit is worth more.
   bool suits_own_prices(const arma::vec& mu) const;
 
+  /// Puts a price on the currents of converters, in units of the objective, so that they burn no power at any gain.
+  void charge_currents(double price);
+
   OpfPoint point_at(const arma::vec& x);
   OpfFlows flows_at(const arma::vec& x);
 

@@ -6,23 +6,31 @@ namespace zelk {
 
 namespace {
 
-IpsResult solve_twice(NonlinearProgram& problem, IpsSettings settings, const arma::vec& start) {
-  settings.step_control = false;
-  IpsResult result = ips_solve(problem, settings, start);
-  if (result.converged) return result;
-  settings.step_control = true;
-  return ips_solve(problem, settings, start);
+/// Takes the fast way, else the careful ones. Only the last of them may leave the last digits open.
+IpsResult solve_carefully(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
+  IpsSettings fast = settings;
+  fast.relaxed = false;
+  IpsSettings steady = fast;
+  steady.steady = true;
+  IpsSettings controlled = settings;
+  controlled.step_control = true;
+  IpsResult result;
+  for (const IpsSettings& way : {fast, steady, controlled}) {
+    result = ips_solve(problem, way, start);
+    if (result.converged) break;
+  }
+  return result;
 }
 
 }  // namespace
 
 PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
   constexpr double noise = 1e-5;
-  PersistentResult result{solve_twice(problem, settings, start), {}};
+  PersistentResult result{solve_carefully(problem, settings, start), {}};
   if (result.converged || settings.max_iterations <= result.iterations) return result;
 
   RelaxedLimits relaxed(problem, start);
-  const IpsResult nearest = solve_twice(relaxed, {.tolerance = noise / 10.0}, relaxed.start());
+  const IpsResult nearest = solve_carefully(relaxed, {.tolerance = noise / 10.0}, relaxed.start());
   if (!nearest.converged) return result;
   const arma::vec breaches = relaxed.breaches(nearest.x);
   if (!breaches.is_empty() && breaches.max() > noise) {
@@ -31,7 +39,7 @@ PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings
   }
   IpsSettings near = settings;
   near.warm_start = true;
-  return {solve_twice(problem, near, relaxed.variables(nearest.x)), {}};
+  return {solve_carefully(problem, near, relaxed.variables(nearest.x)), {}};
 }
 
 }  // namespace zelk
