@@ -4,8 +4,6 @@
 
 #include <doctest/doctest.h>
 
-#include <cstdlib>
-
 #include "engine/lp/model.hpp"
 #include "engine/simulations/contingencies/linear_analysis.hpp"
 #include "engine/simulations/curtailment/curtailment.hpp"
@@ -22,13 +20,14 @@ double curtailed_power(const arma::vec& before, const arma::vec& after) {
   return power;
 }
 
-/// The least power that makes the grid safe when it is taken from any units that may be lowered: by linear programs,
-/// each made of the flows that the last one has led to. Nothing where there is no such dispatch.
-std::optional<double> least_curtailment(WindyGrid& windy, const CurtailmentOptions& options) {
+/// The least power that makes the grid safe, or safe in a single outage, when it is taken from any units that may be
+/// lowered: by linear programs, each made of the flows that the last one has led to. Nothing where there is no such
+/// dispatch.
+std::optional<double> least_curtailment(WindyGrid& windy, const Bits& may_be_lowered,
+                                        const ContingencyGroup* single = nullptr) {
   constexpr int rounds = 8;
   const SafetyCheck check;
   const MultiCircuit& grid = windy.grid;
-  const std::vector<GeneratorRole> roles = find_roles(grid, options);
   const arma::vec initial = windy.powers();
   arma::vec p = initial;
   std::optional<double> least;
@@ -38,11 +37,13 @@ std::optional<double> least_curtailment(WindyGrid& windy, const CurtailmentOptio
     LpExp total;
     for (std::size_t i = 0; i < p.n_elem; ++i) {
       const Generator& unit = *grid.generators[i];
-      const bool is_lowered = unit.active.get(0) && roles[i].tier != Tier::Never;
-      lowered.push_back(model.add_var("", 0.0, is_lowered ? std::max(initial[i] - unit.Pmin.get(0), 0.0) : 0.0));
+      const double lowest = single ? 0.0 : unit.Pmin.get(0);  // in need units trip
+      const bool is_lowered = may_be_lowered[i] && unit.active.get(0) && initial[i] > lowest;
+      lowered.push_back(model.add_var("", 0.0, is_lowered ? initial[i] - lowest : 0.0));
       total += lowered.back();
     }
     SafetyCheck::for_each_outage(grid, [&](const ContingencyGroup* group) {
+      if (single && group != single) return;
       const auto flows = check.flows(grid, group);
       if (!flows) return;
       Logger logger;
@@ -67,7 +68,7 @@ std::optional<double> least_curtailment(WindyGrid& windy, const CurtailmentOptio
     if (!result.optimal) break;
     for (std::size_t i = 0; i < p.n_elem; ++i) p[i] = initial[i] - result.getPrimal(*lowered[i]);
     windy.dispatch(p);
-    if (round > 1 && check.worst(grid).first <= 1.0) least = result.objective;
+    if (round > 1 && check.worst(grid, single).first <= 1.0) least = result.objective;
   }
   windy.dispatch(initial);
   return least;
@@ -76,12 +77,10 @@ std::optional<double> least_curtailment(WindyGrid& windy, const CurtailmentOptio
 }  // namespace
 
 TEST_CASE("A grid that is called solved has no overload, and little is curtailed for it") {
-  const char* more = std::getenv("CURTAILMENT_GRIDS");
-  const int count = more ? std::atoi(more) : 150;
   const SafetyCheck check;
-  int congested = 0, solved = 0, could_be_solved = 0, missed = 0;
+  int congested = 0, could_be_solved = 0, missed = 0;
   std::vector<double> ratios;
-  for (int seed = 0; seed < count; ++seed) {
+  for (int seed = 0; seed < 150; ++seed) {
     WindyGrid windy(seed);
     const bool was_safe = check.worst(windy.grid).first <= 1.0;
     CurtailmentOptions options;
@@ -96,8 +95,10 @@ TEST_CASE("A grid that is called solved has no overload, and little is curtailed
     if (was_safe) continue;
 
     ++congested;
-    solved += results.solved;
-    const auto least = least_curtailment(windy, options);
+    Bits may_be_lowered;
+    for (const GeneratorRole& role : find_roles(windy.grid, options))
+      may_be_lowered.push_back(role.tier != Tier::Never);
+    const auto least = least_curtailment(windy, may_be_lowered);
     could_be_solved += least.has_value();
     missed += least && !results.solved;
     if (least && results.solved && !options.balance_dispatch) {
@@ -111,10 +112,33 @@ TEST_CASE("A grid that is called solved has no overload, and little is curtailed
       CHECK_MESSAGE(loading <= 1.0 + 1e-6, "seed ", seed, ": branch ", where);
     }
   }
-  std::ranges::sort(ratios);
-  const auto quantile = [&](double share) { return ratios.at(static_cast<std::size_t>(share * (ratios.size() - 1))); };
-  MESSAGE(congested, " congested, ", solved, " solved, ", could_be_solved, " could be, ", missed, " missed, ratio ",
-          quantile(0.5), " ", quantile(0.75), " ", quantile(0.95), " ", quantile(1.0));
-  CHECK(quantile(0.5) < 1.03);
+  CHECK(congested > 100);
   CHECK(missed <= could_be_solved / 20);
+  std::ranges::sort(ratios);
+  CHECK(ratios.at(ratios.size() / 2) < 1.01);
+  CHECK(ratios.at(ratios.size() * 3 / 4) < 1.05);
+}
+
+TEST_CASE("Where remedial actions are relied on, they bring an outage back below the ratings") {
+  const SafetyCheck check;
+  int relied_on = 0;
+  for (int seed = 0; seed < 60; ++seed) {
+    WindyGrid windy(seed);
+    CurtailmentOptions options;
+    options.verbose = 0;
+    options.balance_dispatch = false;
+    const CurtailmentResults results = single_snapshot_curtailment(windy.grid, {}, options);
+    if (!results.solved) continue;
+    windy.dispatch(results.redispatched_p);
+    Bits may_shed;
+    for (const GeneratorRole& role : find_roles(windy.grid, options)) may_shed.push_back(role.sheds);
+    for (const auto& group : windy.grid.contingency_groups) {
+      const auto [loading, where] = check.worst(windy.grid, group.get());
+      if (loading <= 1.0 + 1e-6) continue;
+      ++relied_on;
+      CHECK_MESSAGE(loading <= 1.4, "seed ", seed, ": branch ", where);
+      CHECK_MESSAGE(least_curtailment(windy, may_shed, group.get()), "seed ", seed, ": branch ", where);
+    }
+  }
+  CHECK(relied_on > 50);
 }

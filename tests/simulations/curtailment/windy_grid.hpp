@@ -73,10 +73,12 @@ class SafetyCheck {
     }
   }
 
-  /// The highest loading in the intact grid and after every outage, and where; infinite without a solution.
-  std::pair<double, std::string> worst(const MultiCircuit& grid) const {
+  /// The highest loading in the intact grid and after every outage, or after a single one, and where; beyond measure
+  /// without a solution.
+  std::pair<double, std::string> worst(const MultiCircuit& grid, const ContingencyGroup* single = nullptr) const {
     std::pair<double, std::string> worst{0.0, ""};
     for_each_outage(grid, [&](const ContingencyGroup* group) {
+      if (single && group != single) return;
       const std::string when = group ? group->name : "intact";
       const auto all = flows(grid, group != nullptr);
       if (!all) worst = std::max(worst, {1e9, when + " has no solution"});

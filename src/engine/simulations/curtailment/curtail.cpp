@@ -64,15 +64,20 @@ class Curtailment {
     last_ = {fleet_.p, std::move(findings)};
     trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
     if (!last_->findings.is_solved) return false;
-    const bool goes_on = last_->findings.is_safe() ? settle() : relieve_all();
+    const bool is_done = last_->findings.is_safe() || !relieve_all();
     trace_.tell_changes(last_->p, fleet_.p);
-    return goes_on;
+    if (!is_done) return true;
+    // What counts in the end are the loads that the grid has.
+    if (loads_.restore()) {
+      relieves_at_once_ = false;
+      return true;
+    }
+    return last_->findings.is_safe() && settle();
   }
 
-  /// After a safe dispatch. Loads that were scaled get their own power back, and have to be safe as well.
+  /// After a safe dispatch. False when there is nothing to make better.
   bool settle() {
     constexpr int most_returns = 5;
-    if (loads_.restore()) return true;
     safe_ = fleet_.p;
     return returns_++ < most_returns && give_back();
   }

@@ -101,16 +101,15 @@ Findings Screening::look_at_grid() {
   return findings;
 }
 
-/// Those that load a branch most come first. Power flows go on until all branches keep a distance from their limits,
-/// and before a dispatch is called safe for some more: estimates say little of voltages that are short of reactive
-/// power.
+/// The most suspicious outages come first. Before a dispatch is called safe some more get a power flow than need it,
+/// all of them in small grids: estimates know little of voltages that are short of reactive power.
 void Screening::look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
-  constexpr std::size_t always_solved = 200;
-  constexpr double distance = 0.1;
+  constexpr std::size_t buses_in_reach = 30'000;
+  const std::size_t always_solved = buses_in_reach / step.nc.bus_data.nbus;
   OutagePowerFlow rest(step);
   std::size_t solved = 0;
   for (const auto& [loading, c] : estimate_loadings(linear)) {
-    if (loading < 1.0 - distance && (solved >= always_solved || !findings.is_safe())) break;
+    if (loading < 1.0 && (solved >= always_solved || !findings.is_safe())) break;
     ++solved;
     check_interrupt();
     NumericPowerFlowResults results = rest.solve(study_.outages[c]);
@@ -141,10 +140,12 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   return arma::cx_vec(*P - arma::real(Sf), Q);
 }
 
-/// The highest loading that each outage may cause, per unit of the rating, in descending order. What it changes counts
-/// twice: so far may the estimate be wrong.
+/// The highest loading that each outage may cause, per unit of the rating, in descending order. The estimate may be
+/// wrong by as much as it changes, and by a tenth of the rating more where that is not next to nothing.
 std::vector<std::pair<double, std::size_t>> Screening::estimate_loadings(const LinearStep& linear) const {
   constexpr double unknown = 1e20;
+  constexpr double next_to_nothing = 1e-3;
+  constexpr double distance = 0.1;
   std::vector<std::pair<double, std::size_t>> loadings;
   for (std::size_t c = 0; c < study_.outages.size(); ++c) {
     check_interrupt();
@@ -154,7 +155,8 @@ std::vector<std::pair<double, std::size_t>> Screening::estimate_loadings(const L
       if (!changes || std::ranges::contains(study_.outages[c].branches, m)) continue;
       const auto& [Sf, St] = std::tie(linear.results().Sf, linear.results().St);
       const double size = std::max(std::abs(Sf[m] + (*changes)[m]), std::abs(St[m] - (*changes)[m]));
-      loading = std::max(loading, (size + std::abs((*changes)[m])) / outage_rates_[m]);
+      const double change = std::abs((*changes)[m]) / outage_rates_[m];
+      loading = std::max(loading, size / outage_rates_[m] + change + (change > next_to_nothing ? distance : 0.0));
     }
     loadings.emplace_back(loading, c);
   }
