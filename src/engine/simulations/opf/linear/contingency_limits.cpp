@@ -39,20 +39,20 @@ bool is_touched(const LinearMultiContingency& outage, std::size_t branch) {
 }  // namespace
 
 ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
-    : contingencies_(grid, options.consider_contingencies
-                               ? options.contingency_groups_used.value_or(grid.contingency_groups)
-                               : DeviceList<ContingencyGroup>()),
-      threshold_(options.lodf_threshold) {}
+    : threshold_(options.lodf_threshold) {
+  if (!options.consider_contingencies) return;
+  contingencies_.emplace(grid, options.contingency_groups_used.value_or(grid.contingency_groups));
+}
 
 void ContingencyLimits::add_step(const OpfStep& step) {
-  if (contingencies_.contingency_groups_used.empty()) return;
+  if (!contingencies_ || contingencies_->contingency_groups_used.empty()) return;
   auto network = std::make_unique<const LinearAnalysis>(step.nc, false, true, false);
   if (!network_ || !(network->network() == network_->network())) {
-    contingencies_.compute(*network, threshold_, threshold_);
+    contingencies_->compute(*network, threshold_, threshold_);
     network_ = std::move(network);
   }
   const PassiveBranchData& branches = step.nc.passive_branch_data;
-  steps_.push_back({.factors = contingencies_.multi_contingencies,
+  steps_.push_back({.factors = contingencies_->multi_contingencies,
                     .names = branches.names,
                     .rates = branches.rates / step.nc.Sbase,
                     .overload_cost = step.hours * branches.overload_cost,
@@ -109,7 +109,7 @@ void ContingencyLimits::report(const LpResult& solution, Logger& log) const {
     const Step& step = steps_[limit.t];
     log.add_warning("A contingency overloads a branch", step.names[limit.branch],
                     std::format("{:f} MW", overload * step.Sbase), "", "", "",
-                    contingencies_.get_contingency_group_names()[limit.contingency]);
+                    contingencies_->get_contingency_group_names()[limit.contingency]);
   }
 }
 

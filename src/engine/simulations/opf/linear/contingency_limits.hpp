@@ -46,7 +46,7 @@ class ContingencyLimits {
   Limit add_limit(std::size_t t, std::size_t contingency, std::size_t branch, const LinearOpfVars& vars, LpModel& model,
                   LpExp& objective) const;
 
-  LinearMultiContingencies contingencies_;
+  std::optional<LinearMultiContingencies> contingencies_;  // where the study considers any
   double threshold_;
   std::unique_ptr<const LinearAnalysis> network_;  // of the step before
   std::vector<Step> steps_;
