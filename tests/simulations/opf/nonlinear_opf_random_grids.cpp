@@ -1,6 +1,3 @@
-// What every cheapest operation has to be, whatever the grid: the AC power flow of its set points has the same
-// voltages, it keeps to all limits, and no other operation is cheaper.
-
 #include <doctest/doctest.h>
 
 #include "engine/compiler/compile.hpp"
