@@ -144,3 +144,17 @@ TEST_CASE("What a power flow has solved balances, with the same flows") {
   CHECK(arma::abs(flows.Sf * island.Sbase - solution.Sf).max() < 1e-6);
   CHECK(arma::abs(flows.St * island.Sbase - solution.St).max() < 1e-6);
 }
+
+TEST_CASE("The start turns with the transformers, and slack buses stay at angle zero") {
+  constexpr double turn = 2.6;
+  MultiCircuit grid = empty_grid();
+  for (const bool is_slack : {false, false, true, true}) add_bus(grid, {.is_slack = is_slack});
+  for (std::size_t i = 0; i < 3; ++i) {
+    const double tap_phase = i == 1 ? turn : 0.0;
+    add_transformer(grid, {.bus_from = grid.buses[i], .bus_to = grid.buses[i + 1], .x = 0.1, .tap_phase = tap_phase});
+  }
+  const NumericalCircuit island = only_island(grid);
+  const OpfModel model = make_opf_model(island, {});
+  const arma::vec expected{turn, turn, 0.0, 0.0};
+  CHECK(arma::abs(model.start.Va - expected).max() < 1e-9);
+}

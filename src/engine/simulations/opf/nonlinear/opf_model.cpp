@@ -160,10 +160,12 @@ class ModelBuilder {
     find_start_angles();
   }
 
-  /// Those that the buses would have without load: a transformer may turn them by any angle.
+  /// Those that the buses would have without load: a transformer may turn them by any angle. Given ones are zero.
   void find_start_angles() {
     AdmittanceMatrices admittances = island_.get_admittance_matrices();
-    const IslandProblem problem{island_, admittances, {}, {}, {}, {}};
+    SimulationIndices given;
+    given.vd = arma::find(arma::ivec(model_.variable.Va) < 0);
+    const IslandProblem problem{island_, admittances, given, {}, {}, {}};
     const arma::cx_vec V(island_.bus_data.nbus, arma::fill::ones);
     model_.start.Va = arma::arg(no_load_voltages(problem, V));
   }
