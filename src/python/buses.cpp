@@ -106,7 +106,9 @@ void bind_bus() {
       .def("get_voltage_guess", &Bus::get_voltage_guess, py::arg("use_stored_guess") = false, py::arg("t_idx") = 0,
            "Get the voltage guess.\n\n:param use_stored_guess: Whether to use the stored guess.\n:param t_idx: Time "
            "index to read from the profiles.\n:return: Complex voltage guess.")
-      .def("set_active_val", [](Bus& bus, bool val) { bus.active.fill(val); }, "set all the active profile values");
+      .def(
+          "set_active_val", [](Bus& bus, bool val) { bus.active.fill(val); }, py::arg("val"),
+          "set all the active profile values");
   def_fill(cls, "set_vm0_val", &Bus::Vm0, "set all the Vm0 profile values");
   def_fill(cls, "set_va0_val", &Bus::Va0, "set all the Va0 profile values");
   def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");

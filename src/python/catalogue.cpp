@@ -191,8 +191,8 @@ void bind_tap_changer() {
           [](const TapChanger& changer, py::dict dict) {
             for (const auto& [key, value] : changer.to_dict()) dict[py::str(key)] = value;
           },
-          "Serialise the tap-changer state to a Python *dict*.")
-      .def("from_dict", &TapChanger::from_dict, "Load the tap-changer state from a Python *dict*.")
+          py::arg("data"), "Serialise the tap-changer state to a Python *dict*.")
+      .def("from_dict", &TapChanger::from_dict, py::arg("data"), "Load the tap-changer state from a Python *dict*.")
       .def("print_details", &TapChanger::print_details, "Print a detailed textual description to *stdout*.");
 }
 

@@ -23,9 +23,9 @@ void bind_simulation_indices(py::module_& m) {
       .def_readonly("no_slack", &S::no_slack, "All other buses.")
       .def_readonly("types", &S::types, "Type of every bus.")
       .def("update_bus_types", py::overload_cast<arma::uvec, arma::uvec, arma::uvec, arma::uvec>(&S::update_bus_types),
-           "Replace the sets pq, pv, pqv and p.")
-      .def("update_bus_types", py::overload_cast<arma::uvec, arma::uvec>(&S::update_bus_types),
-           "Replace the sets pq and pv.");
+           py::arg("pq"), py::arg("pv"), py::arg("pqv"), py::arg("p"), "Replace the sets pq, pv, pqv and p.")
+      .def("update_bus_types", py::overload_cast<arma::uvec, arma::uvec>(&S::update_bus_types), py::arg("pq"),
+           py::arg("pv"), "Replace the sets pq and pv.");
 }
 
 void bind_admittances(py::module_& m) {

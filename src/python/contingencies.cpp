@@ -147,7 +147,7 @@ void bind_report(py::module_& m) {
           "nCols", [](const R&) { return R::nCols(); }, "Number of headers.")
       .def_static("get_headers", &R::get_headers, "Headers for a table of the rows and their time stamps.")
       .def("get_index", &R::get_index, "Numbers of the rows.")
-      .def("to_string", &R::to_string, "A text table, with so many decimals.")
+      .def("to_string", &R::to_string, py::arg("decimals"), "A text table, with so many decimals.")
       .def(
           "analyze", &analyze, py::arg("t"), py::arg("t_prob"), py::arg("mon_idx"), py::arg("nc"), py::arg("base_flow"),
           py::arg("base_loading"), py::arg("contingency_flows"), py::arg("contingency_loadings"),

@@ -17,9 +17,10 @@ void bind_generator_q_curve() {
            "Retrieve Q-curve data as separate vectors for P, Qmin, and Qmax.")
       .def("make_default_q_curve", &GeneratorQCurve::make_default_q_curve, py::arg("Snom"), py::arg("Qmin"),
            py::arg("Qmax"), py::arg("n") = 3, "Generate a default Q-curve based on the given parameters.")
-      .def("get_q_limits", &GeneratorQCurve::get_q_limits, "Get the Qmin and Qmax limits for a given P value.")
-      .def("get_qmax", &GeneratorQCurve::get_qmax, "Get the Qmax value for a given P.")
-      .def("get_qmin", &GeneratorQCurve::get_qmin, "Get the Qmin value for a given P.")
+      .def("get_q_limits", &GeneratorQCurve::get_q_limits, py::arg("P"),
+           "Get the Qmin and Qmax limits for a given P value.")
+      .def("get_qmax", &GeneratorQCurve::get_qmax, py::arg("P"), "Get the Qmax value for a given P.")
+      .def("get_qmin", &GeneratorQCurve::get_qmin, py::arg("P"), "Get the Qmin value for a given P.")
       .def("__eq__", &GeneratorQCurve::operator==, py::is_operator(), "Compare two Q-curves for equality.");
 }
 

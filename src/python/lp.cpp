@@ -252,7 +252,7 @@ void def_values(Class& cls, const char* property, const std::string& getter, con
       .def(
           getter.c_str(), [values](const LpResult& result) { return result.*values; }, doc)
       .def(
-          setter.c_str(), [values](LpResult& result, T value) { result.*values = std::move(value); },
+          setter.c_str(), [values](LpResult& result, T value) { result.*values = std::move(value); }, py::arg("value"),
           ("Replaces `" + std::string(property) + "`.").c_str());
 }
 

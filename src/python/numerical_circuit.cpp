@@ -61,13 +61,11 @@ void def_records(py::class_<Circuit>& cls) {
 }
 
 void def_islands(py::class_<Circuit>& cls) {
-  cls.def("get_adjacency", &Circuit::get_adjacency,
-          "Get a matrix, buses by buses, of how many elements join two buses; on the diagonal, how many end at each. "
-          "The "
-          "argument says whether HVDC lines count.")
+  cls.def("get_adjacency", &Circuit::get_adjacency, py::arg("consider_hvdc_as_island_links"),
+          "Get a matrix, buses by buses, of how many elements join two buses; on the diagonal, how many end at each.")
       .def("process_reducible_branches", &Circuit::process_reducible_branches,
            "Make one bus of those that branches without impedance join, and return the number of such branches.")
-      .def("get_island", &Circuit::get_island,
+      .def("get_island", &Circuit::get_island, py::arg("bus_idx"), py::arg("logger"),
            "Get the circuit of the given buses, with the elements in service between and at them.")
       .def(
           "split_into_islands",
@@ -116,7 +114,7 @@ void def_matrices(py::class_<Circuit>& cls) {
 
 /// Events find their device by its idtag, which the script may have changed.
 template <typename Change, typename Event>
-void def_events(py::class_<Circuit>& cls, const char* name, const char* doc,
+void def_events(py::class_<Circuit>& cls, const char* name, const char* argument, const char* doc,
                 Change (Circuit::*apply)(const std::vector<std::shared_ptr<Event>>& events, bool revert)) {
   cls.def(
       name,
@@ -125,7 +123,7 @@ void def_events(py::class_<Circuit>& cls, const char* name, const char* doc,
         circuit.build_idtag_index();
         return (circuit.*apply)(events, revert);
       },
-      doc);
+      py::arg(argument), py::arg("revert"), doc);
 }
 
 }  // namespace
@@ -137,13 +135,12 @@ void bind_numerical_circuit(py::module_& m) {
   def_islands(cls);
   def_injections(cls);
   def_matrices(cls);
-  def_events(
-      cls, "set_contingencies_status",
-      "Apply the contingencies, or take them back where the second argument is true. Returns the change of the power "
-      "fed into each bus (MW).",
-      &Circuit::set_contingencies_status);
-  def_events(cls, "set_remedial_actions_status",
-             "Apply the remedial actions, or take them back where the second argument is true.",
+  def_events(cls, "set_contingencies_status", "contingencies",
+             "Apply the contingencies, or take them back where *revert* is true. Returns the change of the power "
+             "fed into each bus (MW).",
+             &Circuit::set_contingencies_status);
+  def_events(cls, "set_remedial_actions_status", "remedial_actions",
+             "Apply the remedial actions, or take them back where *revert* is true.",
              &Circuit::set_remedial_actions_status);
 
   m.def(

@@ -38,7 +38,8 @@ It is kept sparse, as a default and the steps that differ, or dense, as a value 
 sparse series holds its default, and a dense one has no value.)")
       .def(py::init<std::size_t, T, bool>(), py::arg("n"), py::arg("defaultVal"), py::arg("is_sparse"),
            "Make a series that is the default at n steps.")
-      .def("init_dense", &Series::init_dense, "Take a value for every step from a list.")
+      .def("init_dense", &Series::init_dense, py::arg("arr"), py::pos_only(),
+           "Take a value for every step from a list.")
       .def("init_sparse", &Series::init_sparse, py::arg("default_value"), py::arg("data"),
            "Take a default, and the steps that differ from a dictionary.")
       .def_property_readonly("dense_array", &Series::dense_array,

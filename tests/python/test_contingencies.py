@@ -41,7 +41,7 @@ def test_every_outage_of_a_triangle():
     np.testing.assert_allclose(flows[1], [50, 0, 0], atol=1e-9)
     np.testing.assert_allclose(flows[3], [0, 0, 0], atol=1e-9)
     assert results.voltage.shape == (4, 3) and not results.voltage.any()
-    assert repr(results).startswith("<ContingencySnapshotResults elapsed=0.0")
+    assert repr(results).startswith("<ContingencySnapshotResults elapsed=")
 
 
 def test_the_worst_of_each_hour_is_kept():

@@ -59,6 +59,11 @@ def test_signatures_name_python_classes():
     assert [name for name, signature in signatures() if odd.search(signature)] == []
 
 
+def test_arguments_have_names():
+    functions = [(name, value.__doc__) for name, value in all_members() if callable(value)]
+    assert [name for name, doc in functions if "arg0" in doc and not name.endswith("__init__")] == []
+
+
 def test_units_are_those_of_the_engine():
     line = pz.Line.__init__.__doc__
     assert "**R** (pu)" in line and "**B** (pu)" in line and "(MVA)" in line
