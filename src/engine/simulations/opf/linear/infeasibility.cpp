@@ -150,12 +150,22 @@ void explain_infeasibility(const LpModel& model, const MultiCircuit& grid,
   if (explanation.has_told()) return;
 
   const auto [elastic, breaches] = make_elastic(model);
-  const LpResult result = elastic.solve(MIPSolvers::HIGHS, false, 1);
-  constexpr double noise = 1e-6;
-  for (std::size_t i = 0; result.optimal && i < breaches.size(); ++i) {
-    const double breach = result.getExpValue(breaches[i]);
-    if (std::abs(breach) > noise) explanation.tell(model.constraints()[i]->name, breach);
-  }
+  const auto tell_breaches = [&] {
+    const LpResult result = elastic.solve(MIPSolvers::HIGHS, false, 1);
+    constexpr double noise = 1e-6;
+    for (std::size_t i = 0; result.optimal && i < breaches.size(); ++i) {
+      const double breach = result.getExpValue(breaches[i]);
+      if (std::abs(breach) > noise) explanation.tell(model.constraints()[i]->name, breach);
+    }
+  };
+  // Most clashes show without the integers, and far sooner.
+  std::vector<LpVarPtr> integers;
+  std::ranges::copy_if(elastic.vars(), std::back_inserter(integers), [](const LpVarPtr& var) { return var->is_int; });
+  for (const LpVarPtr& var : integers) var->is_int = false;
+  tell_breaches();
+  if (explanation.has_told() || integers.empty()) return;
+  for (const LpVarPtr& var : integers) var->is_int = true;
+  tell_breaches();
 }
 
 }  // namespace zelk
