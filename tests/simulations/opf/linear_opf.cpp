@@ -365,6 +365,17 @@ TEST_CASE("A battery gives back what it has stored, less its losses") {
   }
 }
 
+TEST_CASE("A full battery can't burn what nobody needs") {
+  MultiCircuit grid = one_bus({0.0});
+  add(grid, grid.static_generators, StaticGeneratorArgs{.bus = grid.buses[0], .P = 50.0});
+  add(grid, grid.batteries,
+      BatteryArgs{.bus = grid.buses[0], .Enom = 100.0, .Pmin = -40.0, .Pmax = 40.0, .max_soc = 0.8, .soc = 0.8});
+  const auto results = optimal_power_flow(grid);
+  CHECK(at_step(results.battery_power) == "0");
+  CHECK(at_step(results.battery_energy) == "80");
+  CHECK(at_step(results.load_shedding) == "0 50");
+}
+
 namespace {
 
 /// Reservoirs high and low beside a bus that draws 100 MW from a thermal unit at 50 a MWh.

@@ -117,7 +117,7 @@ double worst_breach(const MultiCircuit& grid, const OptimalPowerFlowResults& res
     const double stored = p < 0.0 ? -p * battery.charge_efficiency : -p / battery.discharge_efficiency;
     within(p, -20.0, 40.0);
     within(e, battery.min_soc * battery.Enom, battery.max_soc * battery.Enom);
-    within(e, -1e9, before + hours * stored);  // charging and discharging at once would waste some of it
+    within(e, before + hours * stored, before + hours * stored);
     for (std::size_t i = 0; i < grid.transformers.size(); ++i) {
       const double rate = grid.transformers[i]->rate().get(t);
       const double within_rating = results.Sf(i, t).real() + results.overloads(i, t);
@@ -163,6 +163,9 @@ double least_cost(const MultiCircuit& grid) {
     const BatteryData& batteries = nc.battery_data;
     const LpExp out = add_choice(batteries.bus_idx[0], 0.0, batteries.pmax[0], 0.0);
     const LpExp in = add_choice(batteries.bus_idx[0], batteries.pmin[0], 0.0, 0.0);
+    const LpVarPtr discharges = model.add_bin("");
+    model.add_cst(out <= batteries.pmax[0] * discharges);
+    model.add_cst(in >= batteries.pmin[0] * (1.0 - LpExp(discharges)));
     energy -= hours * (out / batteries.discharge_efficiency[0] + batteries.charge_efficiency[0] * in);
     model.add_cst(energy >= batteries.e_min[0]);
     model.add_cst(energy <= batteries.e_max[0]);
@@ -207,7 +210,8 @@ TEST_CASE("A dispatch is what the grid carries, and no other is cheaper") {
     REQUIRE(results.converged.min() == 1);
     CHECK(flow_error(grid, results) < 1e-6);
     CHECK(worst_breach(grid, results) < 1e-5);
-    CHECK(cost_of(results) == doctest::Approx(least_cost(grid)).epsilon(1e-6));
+    CHECK(cost_of(results) ==
+          doctest::Approx(least_cost(grid)).epsilon(1.5e-4));  // the gap at which a model with integers ends
   }
 }
 

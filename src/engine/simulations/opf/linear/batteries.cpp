@@ -62,6 +62,8 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const BatteryData& batteries = step.nc.battery_data;
   const double e_min = step.per_unit(batteries.e_min[i]);
   const double e_max = step.per_unit(batteries.e_max[i]);
+  step.vars.battery_vars.ppos.at(step.t, i) = power.ppos;
+  step.vars.battery_vars.pneg.at(step.t, i) = power.pneg;
   LpAtom before = energy_before(step, i);
   if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
   const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
@@ -125,6 +127,29 @@ void add_batteries(OpfStep& step) {
     }
     step.add_generation(batteries.bus_idx[i], vars.p.at(step.t, i));
   }
+}
+
+// A binary for each of them finds the best; with many, that takes too long, and each keeps to what it does more of.
+std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model) {
+  constexpr double noise = 1e-5;
+  constexpr std::size_t most_binaries = 50;
+  std::vector<BatteryPower> burning;
+  for (std::size_t k = 0; k < vars.ppos.cells.size(); ++k) {
+    if (!std::holds_alternative<LpVarPtr>(vars.ppos.cells[k].value)) continue;
+    const BatteryPower power{.ppos = vars.ppos.cells[k].asVar(), .pneg = vars.pneg.cells[k].asVar()};
+    if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
+  }
+  for (const auto& [ppos, pneg] : burning) {
+    if (burning.size() <= most_binaries && ppos->ub < lp_infinity && pneg->ub < lp_infinity) {
+      const LpVarPtr discharges = model.add_bin("discharges_" + ppos->name);
+      model.add_cst(ppos - ppos->ub * discharges <= 0.0, "discharging_" + ppos->name);
+      model.add_cst(pneg + pneg->ub * discharges <= pneg->ub, "charging_" + pneg->name);
+    } else {
+      const bool discharges = solution.getPrimal(*ppos) >= solution.getPrimal(*pneg);
+      model.set_var_bounds(discharges ? *pneg : *ppos, 0.0, 0.0);
+    }
+  }
+  return burning.size();
 }
 
 }  // namespace zelk

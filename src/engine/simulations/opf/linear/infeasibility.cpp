@@ -54,6 +54,8 @@ const std::vector<Meaning>& meanings() {
       {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
       {"batt_energy_", "the energy of a battery", battery, "", 1.0, 100.0},
       {"batt_", "the limits of a battery", battery},
+      {"charging_", "the limits of a battery", battery},
+      {"discharging_", "the limits of a battery", battery},
       {"hvdc_", "the droop of an HVDC line", name_in(&Assets::hvdc_lines), "", 1.0, 100.0},
       {"nodal_balance_", "the water of a reservoir", node, "m³", -1.0},
       {"turbine_river_", "the water of the turbines at a reservoir", node},

@@ -188,7 +188,7 @@ struct GroupModel {
   ContingencyLimits contingencies;
   double Sbase = 1.0;
 
-  /// Solves it, with the limits after contingencies that matter.
+  /// Solves it, with the limits after contingencies that matter and without batteries that burn power.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
     LpResult result(0, 0);
     while (true) {
@@ -196,7 +196,9 @@ struct GroupModel {
       model.minimize(objective);
       dump(model);
       result = model.solve(options.solver_type, options.verbose >= 1, threads, result);
-      if (!result.optimal || contingencies.add_broken(result, vars, model, objective) == 0) return result;
+      if (!result.optimal) return result;
+      const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
+      if (broken + separate_charging(result, vars.battery_vars, model) == 0) return result;
     }
   }
 };

@@ -84,6 +84,10 @@ void add_generators_expansion(OpfStep& step);
 
 void add_batteries(OpfStep& step);
 
+/// Where power is worth less than nothing, a battery that charges and discharges at once would burn it. Lets those that
+/// do so in a solution do one of both, and returns how many there are.
+std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model);
+
 /// `area_requirements`: the spinning reserve that each area asks for (MW).
 void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements);
 

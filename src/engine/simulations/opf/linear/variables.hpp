@@ -54,9 +54,11 @@ struct GenerationVars {
 };
 
 struct BatteryVars : GenerationVars {
-  LpMat e;  // energy at the end of the step, MWh / Sbase
+  LpMat e;     // energy at the end of the step, MWh / Sbase
+  LpMat ppos;  // of those with a store: what they discharge
+  LpMat pneg;  // and charge
 
-  BatteryVars(std::size_t nt, std::size_t n) : GenerationVars(nt, n), e(nt, n) {}
+  BatteryVars(std::size_t nt, std::size_t n) : GenerationVars(nt, n), e(nt, n), ppos(nt, n), pneg(nt, n) {}
 };
 
 struct BranchVars {
