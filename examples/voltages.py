@@ -1,4 +1,4 @@
-"""Which voltages and taps waste least? The cheapest operation of a small town's grid, hour by hour, by AC power flows."""
+"""Which voltages and taps waste least? The cheapest operation of a town's grid, hour by hour, by AC power flows."""
 
 from pathlib import Path
 
@@ -32,7 +32,9 @@ for hour in range(len(best)):
     best[hour] = results.losses[0].real.sum()
     price = results.bus_shadow_prices[0]
     print(
-        f"{hour:4}  {abs(results.voltage[0, feeder]):.3f} p.u.  {'  '.join(f'{m:.3f}' for m in results.tap_module[0, taps])}"
-        f"{1000 * as_it_stands[hour]:20.0f} kW{1000 * best[hour]:7.0f} kW   {price.max():.2f} in {buses[price.argmax()]}"
+        f"{hour:4}  {abs(results.voltage[0, feeder]):.3f} p.u."
+        f"  {'  '.join(f'{module:.3f}' for module in results.tap_module[0, taps])}"
+        f"{1000 * as_it_stands[hour]:20.0f} kW{1000 * best[hour]:7.0f} kW"
+        f"   {price.max():.2f} in {buses[price.argmax()]}"
     )
 print(f"\nThe day's losses fall from {as_it_stands.sum():.2f} to {best.sum():.2f} MWh.")
