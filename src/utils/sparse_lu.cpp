@@ -189,6 +189,13 @@ struct SparseLu<Scalar>::Factors {
     return has_new;
   }
 
+  /// Where the diagonal is full, as that of a grid, it gives the pivots whatever the values are. Others suit the values
+  /// they were chosen for: whoever began with them would get other last digits than without, and after many steps
+  /// another solution.
+  void forget_chosen_pivots() {
+    if (common.noffdiag != 0 || !std::ranges::is_sorted(order)) Klu<Scalar>::free_numeric(&numeric, &common);
+  }
+
   /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
     has_old_pivots =
@@ -301,7 +308,10 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, std::optional<dou
     factors_.reset();
     return false;
   }
-  if (!factors_ && LuMemory::Shelves::in_use) factors_ = LuMemory::Shelves::in_use->take(A);
+  if (!factors_ && LuMemory::Shelves::in_use) {
+    factors_ = LuMemory::Shelves::in_use->take(A);
+    if (factors_) factors_->forget_chosen_pivots();
+  }
   if (!factors_) factors_ = std::make_unique<Factors>();
   if (!factors_->has_pattern_of(A)) factors_->analyse(A);
   factors_->take_values(A);

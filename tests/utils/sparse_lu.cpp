@@ -143,3 +143,29 @@ TEST_CASE("systems that come again find the factors of the earlier ones, whateve
     }
   }
 }
+
+TEST_CASE("a solution is the same to its last digit, whatever was solved before it") {
+  // A circle without a diagonal, where the values choose the pivots.
+  const auto circle = [](double turn) {
+    constexpr arma::uword n = 30;
+    arma::sp_mat A(n, n);
+    for (arma::uword i = 0; i < n; ++i) {
+      A(i, (i + 1) % n) = 1.0 + std::sin(turn * static_cast<double>(i));
+      A(i, (i + 2) % n) = 0.7 + std::cos(3.0 * turn * static_cast<double>(i));
+      A(i, (i + 5) % n) = 0.3;
+    }
+    return A;
+  };
+  const auto solve = [](const arma::sp_mat& A) {
+    SparseLu<double> lu;
+    REQUIRE(lu.factorise(A));
+    return arma::vec(lu.solve(arma::vec(A.n_rows, arma::fill::ones)));
+  };
+  for (const double turn : {0.3, 0.9, 1.7, 2.2}) {
+    const arma::vec alone = solve(circle(turn));
+    zelk::LuMemory memory;
+    const zelk::LuMemory::Use use(memory);
+    solve(circle(1.1));
+    CHECK(arma::all(solve(circle(turn)) == alone));
+  }
+}
