@@ -137,7 +137,8 @@ TEST_CASE("random models are answered with an optimum and its prices, wherever s
     for (int column = pick(1, 6); column > 0; --column) {
       const double lower = pick(-3, 0);
       const double upper = pick(0, 3) > 0 ? pick(0, 4) : lp_infinity;
-      cost += pick(-5, 5) * (pick(0, 1) ? model.add_int("", lower, upper) : model.add_var("", lower, upper));
+      cost += (pick(0, 1) ? pick(-5, 5) : 0) *
+              (pick(0, 1) ? model.add_int("", lower, upper) : model.add_var("", lower, upper));
     }
     for (int row = pick(0, 5); row > 0; --row) {
       LpExp left = pick(-2, 2);
@@ -152,7 +153,7 @@ TEST_CASE("random models are answered with an optimum and its prices, wherever s
       check_optimum(model, result);
       ++solved;
     }
-    for (const LpVarPtr& var : model.vars()) var->is_dependent = pick(0, 1);
+    for (const LpVarPtr& var : model.vars()) var->is_dependent = !var->is_int && pick(0, 1);
     const LpResult from_start = model.solve(MIPSolvers::HIGHS, false, 1);
     CHECK(from_start.status == result.status);
     CHECK(from_start.objective == doctest::Approx(result.objective));

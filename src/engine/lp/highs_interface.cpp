@@ -7,6 +7,7 @@
 #include <ranges>
 #include <stdexcept>
 
+#include "engine/lp/dependent_columns.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/lp/run_highs.hpp"
 
@@ -233,11 +234,33 @@ HighsBasis start_basis(const LpModel& model, const LpResult& before) {
   return start;
 }
 
+/// Finds the integers without the dependent columns and fixes them, which leaves a model without integers. False, with
+/// the model as it was, where that can't be done.
+bool fix_integers(Highs& highs, const HighsBasis& start) {
+  const HighsLp& lp = highs.getLp();
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const bool is_simple = lp.integrality_[column] != HighsVarType::kInteger && lp.col_cost_[column] == 0.0;
+    if (start.col_status[column] == HighsBasisStatus::kBasic && !is_simple) return false;
+  }
+  const auto values = solve_without_dependent_columns(lp, start, highs.getOptions().threads);
+  if (!values) return false;
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const double value = std::round((*values)[column]);
+    if (lp.integrality_[column] == HighsVarType::kInteger) highs.changeColBounds(column, value, value);
+  }
+  highs.clearIntegrality();
+  return true;
+}
+
 /// Where columns depend on others, few steps lead from such a corner to the optimum: presolve, scaling and exact
 /// weights take longer than they would save. Without such columns the start is left to HiGHS, like a model that fails.
 HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
   const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
-  if (highs.getLp().isMip() || std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
+  if (std::ranges::none_of(model.vars(), is_dependent)) return run_highs(highs);
+  const bool has_integers = highs.getLp().isMip();
+  const HighsLp whole = has_integers ? highs.getLp() : HighsLp();
+  if (has_integers && !fix_integers(highs, start_basis(model, LpResult(0, 0)))) return run_highs(highs);
+
   const HighsOptions options = highs.getOptions();
   highs.setOptionValue("presolve", "off");
   highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
@@ -246,7 +269,9 @@ HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& b
   const HighsStatus status = has_start ? run_highs(highs) : HighsStatus::kError;
   highs.passOptions(options);
   const HighsModelStatus answer = highs.getModelStatus();
-  if (answer == HighsModelStatus::kOptimal || answer == HighsModelStatus::kInfeasible) return status;
+  if (answer == HighsModelStatus::kOptimal) return status;
+  if (answer == HighsModelStatus::kInfeasible && !has_integers) return status;
+  if (has_integers) highs.passModel(whole);
   highs.clearSolver();
   return run_highs(highs);
 }
