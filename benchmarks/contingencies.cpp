@@ -72,7 +72,7 @@ int main(int argc, char** argv) {
 
   options.contingency_method = ContingencyMethod::PowerFlow;
   options.pf_options.solver_type = SolverType::NR;
-  constexpr std::size_t some = 200;
+  const std::size_t some = argc > 3 ? std::stoul(argv[3]) : 200;
   fail_branches(grid, some);
   const NumericalCircuit nc = compile(grid, logger);
   const double first = seconds([&] { (void)multi_island_pf_nc(nc, options.pf_options); });

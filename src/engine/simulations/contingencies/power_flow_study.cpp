@@ -1,6 +1,7 @@
 #include <format>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
 #include "utils/sparse_lu.hpp"
@@ -23,8 +24,14 @@ class PowerFlowStudy {
   }
 
   void run(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
-    LuMemory memory;
-    const LuMemory::Use use(memory);
+    memories_->lend([&](LuMemory& memory) {
+      const LuMemory::Use use(memory);
+      run_steps(range, findings, snapshot);
+    });
+  }
+
+ private:
+  void run_steps(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
     for (std::size_t i = 0; i < steps_.size(); ++i) {
       const IntactStep& step = steps_[i];
       OutagePowerFlow rest({step.compiler, step.nc, step.results, *networks_[i], study_.options.pf_options});
@@ -46,7 +53,6 @@ class PowerFlowStudy {
     }
   }
 
- private:
   static void report_unsolved(const Outage& outage, const IntactStep& step, const NumericPowerFlowResults& results,
                               Logger& log) {
     std::string reason;
@@ -81,6 +87,7 @@ class PowerFlowStudy {
   const ContingencyStudy& study_;
   const std::vector<IntactStep>& steps_;
   std::vector<std::shared_ptr<const LinearNetwork>> networks_;
+  std::shared_ptr<Pool<LuMemory>> memories_ = std::make_shared<Pool<LuMemory>>([] { return LuMemory(); });
 };
 
 }  // namespace

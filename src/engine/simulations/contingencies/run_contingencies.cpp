@@ -29,7 +29,7 @@ struct BlockFindings {
 
 BlockFindings study_block(const ContingencyStudy& study, std::vector<std::uint64_t> times, unsigned n_threads,
                           ContingencySnapshotResults* snapshot) {
-  constexpr std::size_t ranges_per_thread = 4;  // outages take different times
+  constexpr std::size_t ranges_per_thread = 16;  // outages take different times
   BlockFindings block;
   for (const auto t : times) block.steps.emplace_back(study, t);
   const StudyOutages study_outages = study.options.contingency_method == ContingencyMethod::PTDF
