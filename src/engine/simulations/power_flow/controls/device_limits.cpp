@@ -4,6 +4,9 @@
 //     J dx = e_row
 //
 // Then g comes true where h(x) = -g / (g' dx). The device goes back when that lies inside its range.
+//
+// Where the set points of all devices together are too far for a solver, the devices first rest. From that solution
+// they go towards their set points in strides, and stop at the limits that they meet on the way.
 
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
 
@@ -135,7 +138,7 @@ bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
   return true;
 }
 
-/// Leaves a device where the last solution has it, or at its limit when it is beyond that.
+/// Leaves a device that could rest where the last solution has it, or at its limit when it is beyond that.
 void DeviceLimits::park(DeviceControl& control, double set_point) const {
   const Term own = control.otherwise.terms.front();
   double value = last_u_[own.of];
@@ -178,11 +181,7 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
   if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
   for (const Move& move : moves) {
     if (move.control->state >= 0) ++move.control->releases;
-    if (move.to == DeviceControl::following) {
-      follow(controls, move.control - controls.data());
-    } else {
-      move.control->state = move.to;
-    }
+    move.control->state = move.to;
     move.control->is_left = move.to == DeviceControl::resting;
   }
   return true;
