@@ -9,13 +9,13 @@ namespace {
 using Complex = std::complex<double>;
 constexpr Complex j{0.0, 1.0};
 
-constexpr PerBranchVariable<Complex> factors_a{0.0, 0.0, 2.0, 0.0, -2.0, 0.0};
-constexpr PerBranchVariable<Complex> factors_b{j, -j, 1.0, 1.0, -1.0, -j};
+constexpr PerBranchVariable<Complex> factors_a{0.0, 0.0, 2.0, 0.0, 2.0, 0.0};
+constexpr PerBranchVariable<Complex> factors_b{j, -j, 1.0, 1.0, 1.0, -j};
 constexpr PerBranchVariable<Complex> factors_c{0.0, 0.0, 0.0, 2.0, 0.0, 0.0};
-constexpr PerBranchVariable<Complex> factors_e{-j, j, 1.0, 1.0, -1.0, j};
+constexpr PerBranchVariable<Complex> factors_e{-j, j, 1.0, 1.0, 1.0, j};
 
-constexpr PerBranchVariable<double> curvatures_a{0.0, 0.0, 2.0, 0.0, 6.0, 0.0};
-constexpr PerBranchVariable<double> curvatures_b{-1.0, -1.0, 0.0, 0.0, 2.0, -1.0};
+constexpr PerBranchVariable<double> curvatures_a{0.0, 0.0, 2.0, 0.0, 2.0, 0.0};
+constexpr PerBranchVariable<double> curvatures_b{-1.0, -1.0, 0.0, 0.0, 0.0, -1.0};
 constexpr PerBranchVariable<double> curvatures_c{0.0, 0.0, 0.0, 2.0, 0.0, 0.0};
 constexpr PerBranchVariable<double> curvatures_e = curvatures_b;
 
@@ -50,10 +50,10 @@ constexpr auto second_factors = [] {
 
 }  // namespace
 
-BranchPower::BranchPower(const TwoPort& y, Complex V_f, Complex V_t, double Vm_f, double Vm_t, double m)
+BranchPower::BranchPower(const TwoPort& y, Complex V_f, Complex V_t, double Vm_f, double Vm_t, double u)
     : a(Vm_f * Vm_f * std::conj(y.ff)),
       c(Vm_t * Vm_t * std::conj(y.tt)),
-      per_unit_of{1.0, 1.0, 1.0 / Vm_f, 1.0 / Vm_t, 1.0 / m, 1.0} {
+      per_unit_of{1.0, 1.0, 1.0 / Vm_f, 1.0 / Vm_t, 1.0 / u, 1.0} {
   const Complex across = plain_product(V_f, std::conj(V_t));
   b = plain_product(across, std::conj(y.ft));
   e = plain_product(std::conj(across), std::conj(y.tf));

@@ -6,21 +6,22 @@
 //     Sf = a + b,   a = Vm_f² conj(yff),   b = V_f conj(V_t) conj(yft)
 //     St = c + e,   c = Vm_t² conj(ytt),   e = V_t conj(V_f) conj(ytf)
 //
-// each of which is a product of powers of the magnitudes and the tap module, and of e^(±j angle). So
+// each of which is a product of powers of the magnitudes and the tap gain u = 1 / tap module, and of e^(±j angle). In
+// u the powers are polynomials, so that a solver may pass zero on its way, as it may not with the tap module. So
 //
 //     d term / du     = term · factor(u)
 //     d² term / du dv = term · factor(u) factor(v)
 //     d² term / du²   = term · curvature(u)
 //
-//          Va_f   Va_t   Vm_f      Vm_t      m         tau
-//     a    0      0      2/Vm_f    0         -2/m      0         factor
-//                        2/Vm_f²             6/m²                curvature
-//     b    j      -j     1/Vm_f    1/Vm_t    -1/m      -j
-//          -1     -1     0         0         2/m²      -1
+//          Va_f   Va_t   Vm_f      Vm_t      u         tau
+//     a    0      0      2/Vm_f    0         2/u       0         factor
+//                        2/Vm_f²             2/u²                curvature
+//     b    j      -j     1/Vm_f    1/Vm_t    1/u       -j
+//          -1     -1     0         0         0         -1
 //     c    0      0      0         2/Vm_t    0         0
 //                                  2/Vm_t²
-//     e    -j     j      1/Vm_f    1/Vm_t    -1/m      j
-//          -1     -1     0         0         2/m²      -1
+//     e    -j     j      1/Vm_f    1/Vm_t    1/u       j
+//          -1     -1     0         0         0         -1
 
 #include <array>
 #include <complex>
@@ -39,10 +40,10 @@ struct BranchPower {
   std::complex<double> b;
   std::complex<double> c;
   std::complex<double> e;
-  PerBranchVariable<double> per_unit_of;  // 1, 1, 1/Vm_f, 1/Vm_t, 1/m, 1
+  PerBranchVariable<double> per_unit_of;  // 1, 1, 1/Vm_f, 1/Vm_t, 1/u, 1
 
   BranchPower() = default;
-  BranchPower(const TwoPort& y, std::complex<double> V_f, std::complex<double> V_t, double Vm_f, double Vm_t, double m);
+  BranchPower(const TwoPort& y, std::complex<double> V_f, std::complex<double> V_t, double Vm_f, double Vm_t, double u);
 
   std::complex<double> Sf() const { return a + b; }
   std::complex<double> St() const { return c + e; }

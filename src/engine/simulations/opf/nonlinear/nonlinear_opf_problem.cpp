@@ -123,11 +123,11 @@ void NonlinearOpfProblem::move_to(const arma::vec& x) {
   for (std::size_t i = 0; i < powers_.size(); ++i) {
     const OpfBranch& b = model_.branches[i];
     const std::size_t k = b.element;
-    const double m = at_.tap_module[k];
-    const TwoPort y = b.has_taps ? branch_two_port(b.ys, b.ysh2, m, at_.tap_angle[k], branches.virtual_tap_f[k],
-                                                   branches.virtual_tap_t[k])
+    const double gain = at_.tap_gain[k];
+    const TwoPort y = b.has_taps ? branch_two_port(b.ys, b.ysh2, 1.0 / gain, at_.tap_angle[k],
+                                                   branches.virtual_tap_f[k], branches.virtual_tap_t[k])
                                  : b.y;
-    powers_[i] = BranchPower(y, V_[b.F], V_[b.T], at_.Vm[b.F], at_.Vm[b.T], m);
+    powers_[i] = BranchPower(y, V_[b.F], V_[b.T], at_.Vm[b.F], at_.Vm[b.T], gain);
   }
 }
 
@@ -142,7 +142,7 @@ OpfPoint NonlinearOpfProblem::point_at(const arma::vec& x) {
 
 OpfFlows NonlinearOpfProblem::flows_at(const arma::vec& x) {
   move_to(x);
-  const arma::uword n_branches = model_.start.tap_module.n_elem;
+  const arma::uword n_branches = model_.start.tap_gain.n_elem;
   OpfFlows flows{.V = V_,
                  .Sbus = branch_powers(),
                  .Sf = arma::cx_vec(n_branches, arma::fill::zeros),

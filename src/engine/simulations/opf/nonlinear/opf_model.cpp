@@ -175,25 +175,25 @@ class ModelBuilder {
     const PassiveBranchData& data = island_.passive_branch_data;
     const TextColumn& names = data.names;
     OpfPoint& start = model_.start;
-    start.tap_module = taps.tap_module;
+    start.tap_gain = 1.0 / taps.tap_module;
     start.tap_angle = taps.tap_angle;
     for (OpfBranch& branch : model_.branches) {
       const std::size_t k = branch.element;
-      OpfIndex& module = model_.variable.tap_module[k];
+      OpfIndex& gain = model_.variable.tap_gain[k];
       OpfIndex& angle = model_.variable.tap_angle[k];
       if (taps.tap_module_control_mode[k] != TapModuleControl::fixed) {
-        choose(start.tap_module[k], module, {taps.tap_module_min[k], taps.tap_module_max[k]},
-               {"tap module of branch", &names, k});
+        choose(start.tap_gain[k], gain, {1.0 / taps.tap_module_max[k], 1.0 / taps.tap_module_min[k]},
+               {"inverse tap module of branch", &names, k});
       }
       if (taps.tap_phase_control_mode[k] != TapPhaseControl::fixed) {
         choose(start.tap_angle[k], angle, {taps.tap_angle_min[k], taps.tap_angle_max[k]},
                {"tap angle of branch", &names, k});
       }
       const auto& [Va, Vm] = std::tie(model_.variable.Va, model_.variable.Vm);
-      branch.variables = {Va[branch.F], Va[branch.T], Vm[branch.F], Vm[branch.T], module, angle};
-      branch.has_taps = module >= 0 || angle >= 0;
-      branch.y = branch_two_port(branch.ys, branch.ysh2, start.tap_module[k], start.tap_angle[k], data.virtual_tap_f[k],
-                                 data.virtual_tap_t[k]);
+      branch.variables = {Va[branch.F], Va[branch.T], Vm[branch.F], Vm[branch.T], gain, angle};
+      branch.has_taps = gain >= 0 || angle >= 0;
+      branch.y = branch_two_port(branch.ys, branch.ysh2, 1.0 / start.tap_gain[k], start.tap_angle[k],
+                                 data.virtual_tap_f[k], data.virtual_tap_t[k]);
     }
   }
 
@@ -229,7 +229,7 @@ class ModelBuilder {
       double& P = model_.start.Pg[k];
       double& Q = model_.start.Qg[k];
       P = data.p[k] / Sbase_;
-      Q = data.q[k] / Sbase_;
+      Q = has_reactive_power(bus) ? data.q[k] / Sbase_ : 0.0;
       if (!data.dispatchable[k]) continue;
       choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
              {"active power of generator", &data.names, k});

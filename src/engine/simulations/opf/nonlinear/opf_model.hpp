@@ -19,8 +19,8 @@ struct OpfQuantities {
   Column Vm;
   Column Pg;  // of the generators
   Column Qg;
-  Column Bsh;         // of the shunts: what those that are controlled continuously add to their admittance
-  Column tap_module;  // of the branches
+  Column Bsh;       // of the shunts: what those that are controlled continuously add to their admittance
+  Column tap_gain;  // of the branches: 1 / tap module
   Column tap_angle;
   Column P_hvdc;  // of the HVDC lines, sent from F to T
   Column Pac;     // of the converters: what they take from their AC bus
@@ -30,7 +30,7 @@ struct OpfQuantities {
 
   static constexpr auto columns() {
     using Q = OpfQuantities;
-    return std::array{&Q::Va,        &Q::Vm,     &Q::Pg,  &Q::Qg,  &Q::Bsh, &Q::tap_module,
+    return std::array{&Q::Va,        &Q::Vm,     &Q::Pg,  &Q::Qg,  &Q::Bsh, &Q::tap_gain,
                       &Q::tap_angle, &Q::P_hvdc, &Q::Pac, &Q::Qac, &Q::Pdc, &Q::I_vsc};
   }
 };

@@ -58,7 +58,7 @@ OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solu
     const double Vm = point.Vm[model.island->shunt_data.bus_idx[k]];
     point.Bsh[k] = -solution.shunt_q[k] / (Sbase * Vm * Vm);
   }
-  point.tap_module = solution.tap_module;
+  point.tap_gain = 1.0 / solution.tap_module;
   point.tap_angle = solution.tap_angle;
   point.P_hvdc = arma::real(solution.Sf_hvdc) / Sbase;
   point.Pac = arma::real(solution.St_vsc) / Sbase;
