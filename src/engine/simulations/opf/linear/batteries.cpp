@@ -73,6 +73,14 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
                                            power.ppos / batteries.discharge_efficiency[i]));
 }
 
+/// What holds for a battery that either charges or discharges. Some that do both fulfil it too: see separate_charging.
+void add_either(OpfStep& step, std::size_t i, const BatteryPower& power) {
+  const double most_out = power.ppos->ub;
+  const double most_in = power.pneg->ub;
+  if (most_out == 0.0 || most_in == 0.0 || most_out >= lp_infinity || most_in >= lp_infinity) return;
+  step.add_cst("batt_either_", i, most_in * power.ppos + most_out * power.pneg <= most_out * most_in);
+}
+
 void add_dispatched(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const BatteryData& batteries = step.nc.battery_data;
   if (!step.options.skip_generation_limits) {
@@ -84,6 +92,7 @@ void add_dispatched(OpfStep& step, std::size_t i, const BatteryPower& power) {
   } else {
     step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
   }
+  add_either(step, i, power);
   add_ramps(step, i);
   add_store(step, i, power);
 }
@@ -129,10 +138,12 @@ void add_batteries(OpfStep& step) {
   }
 }
 
-// A binary for each of them finds the best; with many, that takes too long, and each keeps to what it does more of.
+// A binary for each of them finds the best. In a large model that takes too long: there each keeps to what it does more
+// of.
 std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model) {
   constexpr double noise = 1e-5;
-  constexpr std::size_t most_binaries = 50;
+  constexpr std::size_t small_model = 5000;  // columns
+  const bool is_small = model.vars().size() <= small_model;
   std::vector<BatteryPower> burning;
   for (std::size_t k = 0; k < vars.ppos.cells.size(); ++k) {
     if (!std::holds_alternative<LpVarPtr>(vars.ppos.cells[k].value)) continue;
@@ -140,7 +151,7 @@ std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars,
     if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
   }
   for (const auto& [ppos, pneg] : burning) {
-    if (burning.size() <= most_binaries && ppos->ub < lp_infinity && pneg->ub < lp_infinity) {
+    if (is_small && ppos->ub < lp_infinity && pneg->ub < lp_infinity) {
       const LpVarPtr discharges = model.add_bin("discharges_" + ppos->name);
       model.add_cst(ppos - ppos->ub * discharges <= 0.0, "discharging_" + ppos->name);
       model.add_cst(pneg + pneg->ub * discharges <= pneg->ub, "charging_" + pneg->name);
