@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -139,16 +140,23 @@ void add_batteries(OpfStep& step) {
 }
 
 // A binary for each of them finds the best. In a large model that takes too long: there each keeps to what it does more
-// of.
+// of, the clearest third first, so that the others may still think better of it.
 std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model) {
   constexpr double noise = 1e-5;
-  constexpr std::size_t small_model = 5000;  // columns
+  constexpr std::size_t small_model = 1000;  // columns
   const bool is_small = model.vars().size() <= small_model;
   std::vector<BatteryPower> burning;
   for (std::size_t k = 0; k < vars.ppos.cells.size(); ++k) {
     if (!std::holds_alternative<LpVarPtr>(vars.ppos.cells[k].value)) continue;
     const BatteryPower power{.ppos = vars.ppos.cells[k].asVar(), .pneg = vars.pneg.cells[k].asVar()};
     if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
+  }
+  if (!is_small) {
+    const auto net = [&](const BatteryPower& power) {
+      return std::abs(solution.getPrimal(*power.ppos) - solution.getPrimal(*power.pneg));
+    };
+    std::ranges::sort(burning, std::greater(), net);
+    burning.resize((burning.size() + 2) / 3);
   }
   for (const auto& [ppos, pneg] : burning) {
     if (is_small && ppos->ub < lp_infinity && pneg->ub < lp_infinity) {

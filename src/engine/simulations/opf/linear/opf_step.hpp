@@ -84,8 +84,8 @@ void add_generators_expansion(OpfStep& step);
 
 void add_batteries(OpfStep& step);
 
-/// Where power is worth less than nothing, a battery that charges and discharges at once would burn it. Lets those that
-/// do so in a solution do one of both, and returns how many there are.
+/// Where power is worth less than nothing, a battery that charges and discharges at once would burn it. Lets
+/// batteries that do so in a solution do one of both, and returns how many: 0 when there are none.
 std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model);
 
 /// `area_requirements`: the spinning reserve that each area asks for (MW).
