@@ -74,6 +74,21 @@ std::optional<double> least_curtailment(WindyGrid& windy, const Bits& may_be_low
   return least;
 }
 
+bool tells_errors(const Logger& logger) {
+  return std::ranges::contains(logger.entries, LogSeverity::Error, &LogEntry::severity);
+}
+
+/// Where the new dispatch overloads a branch, whether units that it lowers to nothing stay in service or not.
+std::string find_overload(unsigned seed, bool has_all_kinds, const CurtailmentResults& results) {
+  for (const bool releases_stopped_units : {false, true}) {
+    WindyGrid windy(seed, has_all_kinds);
+    windy.dispatch(results.redispatched_p, releases_stopped_units);
+    const auto [loading, where] = SafetyCheck().worst(windy.grid);
+    if (loading > 1.0 + 1e-6) return std::format("branch {}: {}", where, loading);
+  }
+  return "";
+}
+
 }  // namespace
 
 TEST_CASE("A grid that is called solved has no overload, and little is curtailed for it") {
@@ -89,7 +104,7 @@ TEST_CASE("A grid that is called solved has no overload, and little is curtailed
     options.bag_buses = seed % 2 == 0;
     options.balance_dispatch = seed % 5 == 0;
     const CurtailmentResults results = single_snapshot_curtailment(windy.grid, {}, options);
-    CHECK(results.solved == results.logger.entries.empty());
+    CHECK(results.solved != tells_errors(results.logger));
     if (was_safe) CHECK(results.solved);
     if (was_safe && !options.balance_dispatch) CHECK(arma::abs(results.displacements).max() == 0.0);
     if (was_safe) continue;
@@ -104,19 +119,37 @@ TEST_CASE("A grid that is called solved has no overload, and little is curtailed
     if (least && results.solved && !options.balance_dispatch) {
       ratios.push_back(curtailed_power(results.initial_dispatched_p, results.redispatched_p) / *least);
     }
-    if (!results.solved) continue;
-    for (const bool releases_stopped_units : {false, true}) {
-      WindyGrid after(seed);
-      after.dispatch(results.redispatched_p, releases_stopped_units);
-      const auto [loading, where] = check.worst(after.grid);
-      CHECK_MESSAGE(loading <= 1.0 + 1e-6, "seed ", seed, ": branch ", where);
-    }
+    const std::string overload = results.solved ? find_overload(seed, false, results) : "";
+    CHECK_MESSAGE(overload.empty(), "seed ", seed, ": ", overload);
   }
   CHECK(congested > 100);
   CHECK(missed <= could_be_solved / 20);
   std::ranges::sort(ratios);
   CHECK(ratios.at(ratios.size() / 2) < 1.01);
   CHECK(ratios.at(ratios.size() * 3 / 4) < 1.05);
+}
+
+TEST_CASE("The promise holds with all kinds of devices and settings") {
+  int solved = 0;
+  for (int seed = 0; seed < 200; ++seed) {
+    const WindyGrid windy(seed, true);
+    CurtailmentOptions options;
+    options.use_srap = false;
+    options.verbose = 0;
+    options.bag_buses = seed % 2 == 0;
+    options.limit_subir = seed % 3 == 0;
+    options.balance_dispatch = seed % 4 == 0;
+    options.rank_by = seed % 5 == 0 ? "relative" : "absolute";
+    options.within_band = seed % 3 == 1 ? "alleviate_first" : "proportional";
+    options.base_first = seed % 7 == 0;
+    options.revert_blocked = seed % 11 == 0;
+    const CurtailmentResults results = single_snapshot_curtailment(windy.grid, {}, options);
+    CHECK(results.solved != tells_errors(results.logger));
+    solved += results.solved;
+    const std::string overload = results.solved ? find_overload(seed, true, results) : "";
+    CHECK_MESSAGE(overload.empty(), "seed ", seed, ": ", overload);
+  }
+  CHECK(solved > 150);
 }
 
 TEST_CASE("Where remedial actions are relied on, they bring an outage back below the ratings") {

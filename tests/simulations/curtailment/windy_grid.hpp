@@ -55,10 +55,17 @@ class SafetyCheck {
     f(nullptr);
     for (const auto& group : grid.contingency_groups) {
       std::vector<Profile<bool>*> switched;
+      std::vector<std::pair<Profile<double>*, double>> scaled;
       const auto find = [&](const auto& devices) {
         for (const auto& device : devices) {
           for (const auto& event : grid.contingencies) {
-            if (event->group == group && event->device_idtag == device->idtag) switched.push_back(&device->active);
+            if (event->group != group || event->device_idtag != device->idtag) continue;
+            if (event->prop == ContingencyOperationTypes::Active) {
+              switched.push_back(&device->active);
+            } else if constexpr (requires { device->P; }) {
+              scaled.emplace_back(&device->P, device->P.get(0));
+              device->P.fill(device->P.get(0) * event->value / 100.0);
+            }
           }
         }
       };
@@ -66,10 +73,14 @@ class SafetyCheck {
       find(grid.transformers);
       find(grid.generators);
       find(grid.loads);
+      find(grid.switches);
+      find(grid.hvdc_lines);
+      find(grid.batteries);
       std::vector<bool> before;
       for (auto* active : switched) before.push_back(active->get(0)), active->fill(false);
       f(group.get());
       for (std::size_t i = 0; i < switched.size(); ++i) switched[i]->fill(before[i]);
+      for (auto& [power, value] : scaled) power->fill(value);
     }
   }
 
@@ -95,7 +106,10 @@ class WindyGrid {
  public:
   MultiCircuit grid = empty_grid();
 
-  explicit WindyGrid(unsigned seed, std::size_t smallest = 5, std::size_t largest = 14) : random_(seed) {
+  /// One with all `kinds` of devices has switches, HVDC lines and batteries too, and outages of units.
+  explicit WindyGrid(unsigned seed, bool has_all_kinds = false) : random_(seed) {
+    constexpr std::size_t smallest = 5;
+    constexpr std::size_t largest = 14;
     const auto country = add(grid.countries, std::string("España"));
     const auto site = add(grid.substations, std::size_t{1}, std::string("site"));
     site->country = country;
@@ -115,6 +129,7 @@ class WindyGrid {
       const auto& other = grid.lines[pick(grid.lines.size())];
       if (one != other) add_outage(one->name + "+" + other->name, {one->idtag, other->idtag});
     }
+    if (has_all_kinds) add_other_kinds();
     rate_branches();
   }
 
@@ -174,6 +189,50 @@ class WindyGrid {
                            .tpe = kind})
           ->set_is_controlled(is_machine || chance(0.3));
     }
+  }
+
+  void add_other_kinds() {
+    const std::size_t n = grid.buses.size();
+    const auto site = grid.buses[0]->substation;
+    if (chance(0.5)) {
+      const auto behind = add_bus(grid, {.name = "behind", .Vnom = 220.0, .substation = site});
+      const auto closed =
+          add(grid, grid.switches,
+              SwitchArgs{.bus_from = grid.buses[pick(n)], .bus_to = behind, .name = "switch", .rate = 9999.0});
+      add_units(behind);
+      add_units(behind);
+      if (chance(0.5)) connect(n, pick(n));
+      add_outage("switch", {closed->idtag});
+    }
+    if (chance(0.5)) {
+      const auto link =
+          add(grid, grid.hvdc_lines,
+              HvdcLineArgs{.bus_from = grid.buses[pick(n / 2)],
+                           .bus_to = grid.buses[n / 2 + pick(n / 2)],
+                           .name = "link",
+                           .rate = 80.0,
+                           .pset = between(-50, 50),
+                           .r = 0.05,
+                           .control_mode = chance(0.5) ? HvdcControlType::type_0_free : HvdcControlType::type_1_Pset,
+                           .angle_droop = 2.0});
+      add_outage("link", {link->idtag});
+    }
+    if (chance(0.3)) add(grid, grid.batteries, BatteryArgs{.bus = grid.buses[pick(n)], .P = between(-50, 50)});
+    if (chance(0.3)) add_shunt(grid, {.bus = grid.buses[pick(n)], .G = 2.0, .B = 30.0});
+    if (chance(0.2)) grid.buses[0]->is_slack.fill(false);
+    if (chance(0.2)) grid.buses[n / 2]->is_slack.fill(true);
+    for (const auto& transformer : grid.transformers) {
+      if (chance(0.3)) transformer->tap_phase.fill(0.03);
+      if (chance(0.3)) transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+    }
+    for (int i = 0; i < 3; ++i) {
+      const auto& unit = grid.generators[pick(grid.generators.size())];
+      add_outage(unit->name, {unit->idtag, grid.lines[pick(grid.lines.size())]->idtag});
+      if (chance(0.5)) continue;
+      grid.contingencies[grid.contingencies.size() - 2]->prop = ContingencyOperationTypes::PowerPercentage;
+      grid.contingencies[grid.contingencies.size() - 2]->value = 50.0;
+    }
+    if (!grid.loads.empty()) add_outage("load", {grid.loads[0]->idtag});
   }
 
   /// Ratings that bear what the branches carry with a part of the wind and the sun, whatever fails, and not much more.

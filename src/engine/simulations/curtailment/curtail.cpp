@@ -34,7 +34,7 @@ class Curtailment {
         screening_(study, compiler, nc),
         loads_(nc, options_.balance_dispatch),
         branches_(nc.passive_branch_data),
-        initial_(fleet.p),
+        start_(fleet),
         fleet_(std::move(fleet)),
         results_(results),
         trace_(study, nc) {}
@@ -50,7 +50,7 @@ class Curtailment {
     if (safe_) fleet_.p = *safe_;
     if (!results_.solved) tell_what_stays(may_go_on);
     results_.redispatched_p = fleet_.p;
-    trace_.summarise(initial_, fleet_.p, loads_);
+    trace_.summarise(start_.p, fleet_.p, loads_);
   }
 
  private:
@@ -69,6 +69,7 @@ class Curtailment {
     if (!is_done) return true;
     // What counts in the end are the loads that the grid has.
     if (loads_.restore()) {
+      if (!last_->findings.is_safe()) fleet_ = start_;
       relieves_at_once_ = false;
       return true;
     }
@@ -89,7 +90,7 @@ class Curtailment {
     }
     relieves_at_once_ = true;
     const auto p =
-        find_least_curtailment(last_->findings.congestions, fleet_, initial_, study_.roles, options_.ptdf_threshold);
+        find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_.ptdf_threshold);
     if (!p || arma::approx_equal(*p, fleet_.p, "absdiff", nothing)) {
       trace_.tell_blocked(last_->findings);
       return false;
@@ -132,10 +133,10 @@ class Curtailment {
     constexpr double worthwhile = 0.005;  // share of what is curtailed
     std::vector<Congestion> congestions = last_->findings.congestions;
     double lowered = 0.0;
-    Bits is_done(initial_.n_elem);
-    arma::vec change(initial_.n_elem, arma::fill::zeros);
+    Bits is_done(start_.p.n_elem);
+    arma::vec change(start_.p.n_elem, arma::fill::zeros);
     for (const auto i : fleet_.lowered | std::views::reverse) {
-      double power = initial_[i] - fleet_.p[i];
+      double power = start_.p[i] - fleet_.p[i];
       if (is_done[i] || !(power > 0.0)) continue;
       is_done[i] = true;
       lowered += power;
@@ -143,7 +144,7 @@ class Curtailment {
         const double effect = congestion.effect(fleet_.bus[i]);
         if (effect > 0.0) power = std::min(power, std::max(-congestion.excess(), 0.0) / effect);
       }
-      arma::vec of_unit(initial_.n_elem, arma::fill::zeros);
+      arma::vec of_unit(start_.p.n_elem, arma::fill::zeros);
       of_unit[i] = power;
       follow(congestions, fleet_, of_unit);
       change += of_unit;
@@ -188,7 +189,7 @@ class Curtailment {
   Screening screening_;
   BalancedLoads loads_;
   const PassiveBranchData& branches_;
-  const arma::vec initial_;
+  const Fleet start_;
   Fleet fleet_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;

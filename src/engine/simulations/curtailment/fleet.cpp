@@ -58,8 +58,13 @@ Fleet::Fleet(const GeneratorData& generators)
       bus(generators.bus_idx),
       is_in_service(generators.active),
       set_power(generators.p),
+      affects_voltage(generators.nelm),
       is_touched(generators.nelm),
-      is_started(generators.nelm) {}
+      is_started(generators.nelm) {
+  for (std::size_t i = 0; i < generators.nelm; ++i) {
+    affects_voltage[i] = generators.control_mode[i] != GeneratorControlMode::Q || generators.q[i] != 0.0;
+  }
+}
 
 void Fleet::shift(const arma::vec& power) {
   if (power.n_elem != p.n_elem) {
@@ -74,7 +79,7 @@ Flags Fleet::units_that_run() const {
   constexpr double nothing = 1e-9;
   Flags runs = is_in_service;
   for (std::size_t i = 0; i < p.n_elem; ++i) {
-    if (p[i] != set_power[i] && std::abs(p[i]) <= nothing) runs[i] = 0;
+    if (affects_voltage[i] && p[i] != set_power[i] && std::abs(p[i]) <= nothing) runs[i] = 0;
   }
   return runs;
 }

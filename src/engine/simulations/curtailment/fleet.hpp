@@ -28,7 +28,8 @@ struct Fleet {
   arma::vec pmax;
   arma::ivec bus;  // -1: none
   Flags is_in_service;
-  arma::vec set_power;               // before anything was changed
+  arma::vec set_power;  // before anything was changed
+  Bits affects_voltage;
   Bits is_touched;                   // has been lowered, so it is not raised
   Bits is_started;                   // stood still before it was raised
   std::vector<std::size_t> lowered;  // in the order in which it was done
@@ -38,7 +39,7 @@ struct Fleet {
   /// Raises set points and minimum powers. Refuses another number of generators.
   void shift(const arma::vec& power);
 
-  /// Those in service without the ones that stand still since they were lowered.
+  /// Those in service without the ones that stand still since they were lowered and were felt by the voltages.
   Flags units_that_run() const;
 
   double headroom_below(std::size_t i) const { return is_in_service[i] ? std::max(0.0, p[i] - pmin[i]) : 0.0; }

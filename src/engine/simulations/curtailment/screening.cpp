@@ -168,6 +168,7 @@ std::vector<std::pair<double, std::size_t>> Screening::estimate_loadings(const L
 void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                     const NumericPowerFlowResults& results, Findings& findings) {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
+  const double tolerance = sensitivities_.empty() ? smallest_overload : 0.0;  // of a grid that needs no relief
   const double target = std::min(study_.options.security_margin, 1.0) * (1.0 - clearance);
   std::vector<Congestion> congestions;
   std::vector<arma::uword> new_ones;
@@ -175,7 +176,7 @@ void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& n
     const std::complex<double> S = flow_at_stronger_end(results, m);
     const double size = std::abs(S);
     const bool is_known = sensitivities_.contains({outage, m});
-    const bool is_overload = !(size <= ratings[m] + (is_known ? 0.0 : smallest_overload));
+    const bool is_overload = !(size <= ratings[m] + tolerance);
     if (!is_overload && !is_known) continue;
     if (!is_known) new_ones.push_back(m);
     const double most = target * ratings[m];
