@@ -97,10 +97,11 @@ InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& setti
     : problem_(problem), settings_(settings) {
   at_.x = start;
   problem.evaluate(at_.x, values_);
-  at_.gamma = values_.h.empty() ? 0.0 : 1.0;
-
-  at_.z = arma::clamp(-values_.h, settings.warm_start ? 0.01 : 1.0, arma::datum::inf);
-  at_.mu = settings.warm_start ? arma::vec(1.0 / at_.z) : arma::vec(at_.z.n_elem, arma::fill::ones);
+  // On the steady way limits that hold are met exactly from the start, so that no step leads x far beyond them.
+  const double nearest = settings.warm_start ? 0.01 : settings.steady ? 0.1 : 1.0;
+  at_.gamma = values_.h.empty() ? 0.0 : settings.steady ? 0.1 : 1.0;
+  at_.z = arma::clamp(-values_.h, nearest, arma::datum::inf);
+  at_.mu = settings.warm_start || settings.steady ? at_.gamma / at_.z : arma::vec(at_.z.n_elem, arma::fill::ones);
   at_.lam.zeros(values_.g.n_elem);
   problem.differentiate(at_.x, at_.lam, at_.mu, slopes_);
   newton_.emplace(slopes_);
