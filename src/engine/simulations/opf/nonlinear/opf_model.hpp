@@ -108,7 +108,8 @@ struct OpfModel {
   arma::uword n_balances = 0;
   arma::uword n_flow_limits = 0;
   arma::uword n_currents = 0;
-  bool has_exact_currents = false;  // not only as large as the power asks for: much harder to solve
+  // Whether I_vsc is what the power of a converter asks for, or at least that much, which is much easier to solve.
+  bool has_exact_currents = false;
 
   // What given devices take from each bus: constant power, current and admittance.
   arma::cx_vec S;
