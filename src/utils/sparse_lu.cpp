@@ -40,7 +40,11 @@ struct Klu<std::complex<double>> {
   static constexpr auto free_numeric = klu_z_free_numeric;
 };
 
-// Old pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits.
+// How small a pivot may be against its column: safe, or so that hardly any leaves the diagonal.
+constexpr double safe_pivot = 1e-3;
+constexpr double sparse_pivot = 1e-6;
+
+// Doubtful pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits.
 constexpr double largest_residual = 1e-12;
 
 /// A row for each column in which it has an entry; empty when there are not enough. Rows stay on the diagonal where
@@ -103,8 +107,8 @@ struct SparseLu<Scalar>::Factors {
   // Brings the largest entry of each row near 1 when pivots are chosen. Powers of two cost no digits, so a solution
   // does not depend on the matrices that came before.
   std::vector<double> row_scale;
-  double smallest_pivot = 0.0;  // of a regular matrix, against the largest one
-  bool has_old_pivots = false;  // and no solution has shown yet that they suit the values
+  bool is_uneven = false;
+  bool has_doubtful_pivots = false;  // until a solution shows that they suit the values
   // KLU sees the rows in an order that fills the diagonal: the old row of each new one, and the new places of `rows`.
   std::vector<int> order;
   std::vector<int> ordered_rows;
@@ -162,8 +166,10 @@ struct SparseLu<Scalar>::Factors {
     for (std::size_t row = 0; row < row_scale.size(); ++row) b[row] *= row_scale[row];
   }
 
-  bool factorise() {
-    has_old_pivots = false;
+  /// `smallest_pivot` is the part of the largest entry of its column from which on a pivot stays on the diagonal.
+  bool factorise(double smallest_pivot = safe_pivot) {
+    has_doubtful_pivots = smallest_pivot < safe_pivot;
+    common.tol = smallest_pivot;
     Klu<Scalar>::free_numeric(&numeric, &common);
     if (size() == 0) return true;
     if (!symbolic) return false;
@@ -175,8 +181,8 @@ struct SparseLu<Scalar>::Factors {
     return false;
   }
 
-  /// Gives up old pivots for new ones, provided that the matrix has any.
-  bool replace_old_pivots() {
+  /// Gives up doubtful pivots for safe ones, provided that the matrix has any.
+  bool replace_pivots() {
     klu_numeric* old = std::exchange(numeric, nullptr);
     const bool has_new = factorise();
     if (has_new) {
@@ -184,7 +190,7 @@ struct SparseLu<Scalar>::Factors {
     } else {
       numeric = old;
       refactorise();  // the rows have changed their scale
-      has_old_pivots = false;
+      has_doubtful_pivots = false;
     }
     return has_new;
   }
@@ -198,11 +204,11 @@ struct SparseLu<Scalar>::Factors {
 
   /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
-    has_old_pivots =
+    has_doubtful_pivots =
         numeric &&
         Klu<Scalar>::refactor(column_starts.data(), ordered_rows.data(), numbers(), symbolic, numeric, &common) &&
         is_regular();
-    return has_old_pivots;
+    return has_doubtful_pivots;
   }
 
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B) {
@@ -236,8 +242,10 @@ struct SparseLu<Scalar>::Factors {
     return open <= largest_residual * largest_term;
   }
 
+  /// Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
   bool is_regular() {
-    return Klu<Scalar>::reciprocal_condition(symbolic, numeric, &common) && common.rcond > smallest_pivot;
+    const double least = is_uneven ? 0.0 : size() * std::numeric_limits<double>::epsilon();
+    return Klu<Scalar>::reciprocal_condition(symbolic, numeric, &common) && common.rcond > least;
   }
 };
 
@@ -302,7 +310,7 @@ template <typename Scalar>
 SparseLu<Scalar>& SparseLu<Scalar>::operator=(SparseLu&& other) noexcept = default;
 
 template <typename Scalar>
-bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, std::optional<double> smallest_pivot) {
+bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, Pivots pivots) {
   A.sync();
   if (!A.is_square() || !A.is_finite()) {
     factors_.reset();
@@ -315,10 +323,10 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, std::optional<dou
   if (!factors_) factors_ = std::make_unique<Factors>();
   if (!factors_->has_pattern_of(A)) factors_->analyse(A);
   factors_->take_values(A);
-  // Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
-  factors_->smallest_pivot =
-      smallest_pivot.value_or(static_cast<double>(A.n_rows) * std::numeric_limits<double>::epsilon());
-  return factors_->refactorise() || factors_->factorise();
+  factors_->is_uneven = pivots == Pivots::Uneven;
+  if (pivots == Pivots::Even) return factors_->refactorise() || factors_->factorise();
+  const bool are_sparse = factors_->common.tol == sparse_pivot;  // safe pivots have filled the factors
+  return (are_sparse && factors_->refactorise()) || factors_->factorise(sparse_pivot) || factors_->factorise();
 }
 
 template <typename Scalar>
@@ -332,11 +340,11 @@ arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
                                 " rows, the matrix " + std::to_string(n));
   }
   if (B.empty()) return B;
-  if (!factors_->has_old_pivots) return factors_->solve(std::move(B));
-  // The first solution tells whether the old pivots suit the matrix.
+  if (!factors_->has_doubtful_pivots) return factors_->solve(std::move(B));
+  // The first solution tells whether the pivots suit the matrix.
   arma::Mat<Scalar> X = factors_->solve(B);
-  factors_->has_old_pivots = false;
-  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->replace_old_pivots()) return X;
+  factors_->has_doubtful_pivots = false;
+  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->replace_pivots()) return X;
   return factors_->solve(std::move(B));
 }
 

@@ -6,6 +6,10 @@
 
 namespace zelk {
 
+/// What to expect of the pivots of a regular matrix. Those of an interior-point method differ by many orders of
+/// magnitude: small ones then neither mean that it is singular nor have to leave the diagonal.
+enum class Pivots { Even, Uneven };
+
 /// Solves A x = b for a sparse, square A by the factors P R⁻¹ A Q = L U:
 ///
 ///     SparseLu<double> lu;
@@ -22,9 +26,8 @@ class SparseLu {
   SparseLu(SparseLu&& other) noexcept;
   SparseLu& operator=(SparseLu&& other) noexcept;
 
-  /// False when A is singular to working precision, is not square, or holds a number that is not finite. Where entries
-  /// of very different size are no sign of that, `smallest_pivot` tells which part of the largest one still counts.
-  [[nodiscard]] bool factorise(const arma::SpMat<Scalar>& A, std::optional<double> smallest_pivot = {});
+  /// False when A is singular to working precision, is not square, or holds a number that is not finite.
+  [[nodiscard]] bool factorise(const arma::SpMat<Scalar>& A, Pivots pivots = Pivots::Even);
 
   /// The solution for each column of B, which has as many rows as A. Needs a factorised A.
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B);

@@ -8,10 +8,11 @@ namespace zelk {
 
 namespace {
 
-// Near a limit the entries grow without end, and the pivots with them: that alone makes no matrix singular.
-constexpr double smallest_pivot = 1e-20;
+// Always added to the diagonal of H. Far from all limits, a unit with a constant price would leave almost nothing
+// there, and pivots elsewhere fill the factors.
+constexpr double least_curvature = 1e-8;
 
-constexpr double small = 1e-8;  // enough to hold apart what depends on each other
+constexpr double small = 1e-8;  // enough to hold apart equalities that depend on each other
 
 }  // namespace
 
@@ -42,7 +43,7 @@ void NewtonSystem::pair_equalities(const arma::sp_mat& Jg) {
 }
 
 bool NewtonSystem::factorise(const NlpDerivatives& at, const arma::vec& W, double curvature) {
-  return fill(at, W, 1.0, curvature, 0.0) || fill(at, W, 1.0, curvature + small, small);
+  return fill(at, W, 1.0, curvature + least_curvature, 0.0) || fill(at, W, 1.0, curvature + least_curvature, small);
 }
 
 bool NewtonSystem::factorise_projection(const NlpDerivatives& at) {
@@ -71,7 +72,7 @@ bool NewtonSystem::fill(const NlpDerivatives& at, const arma::vec& W, double cur
   }
   for (arma::uword x = 0; x < n; ++x) K_.add(x_row_(x), x, more);
   for (arma::uword k = 0; k < lambda_row_.n_elem; ++k) K_.add(lambda_row_(k), n + k, -less);
-  return lu_.factorise(K_.end(), smallest_pivot);
+  return lu_.factorise(K_.end(), Pivots::Uneven);
 }
 
 NewtonSystem::Step NewtonSystem::solve(const arma::vec& a, const arma::vec& b) {
