@@ -21,7 +21,7 @@ auto python_argument(const Argument<Args, LinearAnalysisOptions, false>& argumen
 
 namespace {
 
-void bind_options(py::module_& m) {
+void bind_contingency_options(py::module_& m) {
   using O = ContingencyAnalysisOptions;
   auto cls = device_class<O>(m, "ContingencyAnalysisOptions", "Settings of a contingency study.");
   def_settings(
@@ -172,7 +172,7 @@ void def_zeros(Class& cls, const char* name, std::uint64_t CircuitSizes::* famil
       "Zero: kept for scripts that read it.");
 }
 
-void bind_results_over_time(py::module_& m) {
+void bind_contingency_results(py::module_& m) {
   using R = ContingencyAnalysisResults;
   using N = NumericPowerFlowResults;
   py::class_<R, ResultsTemplate> cls(m, "ContingencyAnalysisResults", py::module_local(),
@@ -243,7 +243,7 @@ void bind_snapshot_results(py::module_& m) {
       });
 }
 
-void bind_functions(py::module_& m) {
+void bind_contingency_functions(py::module_& m) {
   m.def(
       "run_contingencies",
       [](const MultiCircuit& grid, const ContingencyAnalysisOptions& options, int n_threads,
@@ -298,11 +298,11 @@ ContingencySnapshotResults
 }  // namespace
 
 void bind_contingencies(py::module_& m) {
-  bind_options(m);
+  bind_contingency_options(m);
   bind_report(m);
-  bind_results_over_time(m);
+  bind_contingency_results(m);
   bind_snapshot_results(m);
-  bind_functions(m);
+  bind_contingency_functions(m);
 }
 
 }  // namespace zelk

@@ -81,7 +81,7 @@ void define(const Request& defaults, Answer answer, Define&& define_function, st
              std::tuple_cat(first, shared, last, end));
 }
 
-void bind_options(py::module_& m) {
+void bind_curtailment_options(py::module_& m) {
   using O = CurtailmentOptions;
   const auto bind = [&]<typename... Members>(Setting<O, Members>... settings) {
     auto cls = device_class<O>(m, "CurtailmentOptions",
@@ -175,7 +175,7 @@ Request defaults_of_functions() {
   return defaults;
 }
 
-void bind_functions(py::module_& m) {
+void bind_curtailment_functions(py::module_& m) {
   using R = Request;
   const auto define_function = [&](const char* name, const char* doc) {
     return [&m, name, doc](auto function, auto... arguments) { m.def(name, function, arguments..., doc); };
@@ -236,9 +236,9 @@ void bind_computer(py::module_& m) {
 }  // namespace
 
 void bind_curtailment(py::module_& m) {
-  bind_options(m);
+  bind_curtailment_options(m);
   bind_curtailed_dispatch(m);
-  bind_functions(m);
+  bind_curtailment_functions(m);
   bind_computer(m);
 }
 

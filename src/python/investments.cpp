@@ -42,7 +42,7 @@ void bind_optimiser_options(py::module_& m) {
       optional(&O::seed, "seed", "Without effect: that of the evaluation counts."));
 }
 
-void bind_options(py::module_& m) {
+void bind_investment_options(py::module_& m) {
   using O = Options;
   auto cls = device_class<O>(m, "InvestmentsEvaluationOptions", "Settings of an evaluation of investments.");
   def_settings(
@@ -102,7 +102,7 @@ has 1e12 in each; the log says why.)");
 
 void bind_investments(py::module_& m) {
   bind_optimiser_options(m);
-  bind_options(m);
+  bind_investment_options(m);
   bind_results_class(m);
   m.def(
       "investments_evaluation",

@@ -15,7 +15,7 @@ using Vector = std::optional<arma::vec>;
 using Matrix = std::optional<arma::mat>;
 using Groups = DeviceList<ContingencyGroup>;
 
-void bind_options(py::module_& m) {
+void bind_linear_options(py::module_& m) {
   using O = LinearAnalysisOptions;
   auto cls = device_class<O>(m, "LinearAnalysisOptions", "Settings of linear sensitivities.");
   def_settings(
@@ -206,7 +206,7 @@ Time steps with the same branches in service share one analysis. Arrays have a r
 }  // namespace
 
 void bind_linear_analysis(py::module_& m) {
-  bind_options(m);
+  bind_linear_options(m);
   bind_analysis(m);
   bind_multi_contingency(m);
   bind_contingency_indices(m);

@@ -17,7 +17,7 @@ namespace zelk {
 
 namespace {
 
-void bind_options(py::module_& m) {
+void bind_opf_options(py::module_& m) {
   using O = OptimalPowerFlowOptions;
   auto cls = device_class<O>(m, "OptimalPowerFlowOptions", R"(Settings of both optimal power flows.
 
@@ -103,7 +103,7 @@ void set_nodal_capacity_row(arma::mat& capacity, std::size_t t, const arma::vec&
   set_row(capacity, t, row);
 }
 
-void bind_results_over_time(py::module_& m) {
+void bind_opf_results(py::module_& m) {
   using R = OptimalPowerFlowResults;
   py::class_<R, ResultsTemplate> cls(m, "OptimalPowerFlowResults", py::module_local(),
                                      R"(Dispatch of a grid over its time steps, and what it costs.
@@ -154,7 +154,8 @@ The arrays have a row for each time step of the grid and a column for each devic
                      "Positions of the branches and contingencies that they belong to.")
       .def_readwrite("contingency_flows_slacks_list", &R::contingency_flows_slacks_list,
                      "What these flows exceed the ratings by (MW).")
-      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"),
+      .def("export_csv_zip", py::overload_cast<const R&, const std::string&, const MultiCircuit&>(&export_csv_zip),
+           py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.
 
 :param zip_file_path: The new file.
@@ -173,7 +174,7 @@ The arrays have a row for each time step of the grid and a column for each devic
   cls.def("print", &print, py::arg("t_idx"), "Print all tables of a time step.");
 }
 
-void bind_functions(py::module_& m) {
+void bind_opf_functions(py::module_& m) {
   m.def(
       "optimal_power_flow",
       [](const MultiCircuit& grid, const OptimalPowerFlowOptions& options, int n_threads,
@@ -244,9 +245,9 @@ OptimalPowerFlowResults
 }  // namespace
 
 void bind_optimal_power_flow(py::module_& m) {
-  bind_options(m);
-  bind_results_over_time(m);
-  bind_functions(m);
+  bind_opf_options(m);
+  bind_opf_results(m);
+  bind_opf_functions(m);
 }
 
 }  // namespace zelk

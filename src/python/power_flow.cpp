@@ -150,7 +150,8 @@ The arrays have a row for each time step of the grid and a column for each devic
             return steps;
           },
           "Detailed convergence reports for each time step.")
-      .def("export_csv_zip", &export_csv_zip, py::arg("zip_file_path"), py::arg("grid"),
+      .def("export_csv_zip", py::overload_cast<const R&, const std::string&, const MultiCircuit&>(&export_csv_zip),
+           py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.
 
 :param zip_file_path: The new file.

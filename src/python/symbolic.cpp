@@ -81,7 +81,7 @@ void bind_leaves(py::module_& m) {
   m.def("make_const", &make_const, py::arg("value"), "A number as an expression.");
 }
 
-void bind_functions(py::module_& m) {
+void bind_expression_functions(py::module_& m) {
   const auto def = [&m](const char* name, ExprPtr (*function)(ExprPtr), const char* doc) {
     m.def(name, function, expression("arg"), py::pos_only(), doc);
   };
@@ -109,7 +109,7 @@ void bind_functions(py::module_& m) {
 void bind_expressions(py::module_& m) {
   bind_expr(m);
   bind_leaves(m);
-  bind_functions(m);
+  bind_expression_functions(m);
 }
 
 }  // namespace zelk

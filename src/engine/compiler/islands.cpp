@@ -10,8 +10,6 @@
 
 namespace zelk {
 
-namespace {
-
 constexpr arma::sword no_island = -1;
 
 /// The elements of one record, gathered by island.
@@ -39,6 +37,8 @@ struct ElementsByIsland {
     return {elements.data() + first[island], first[island + 1] - first[island]};
   }
 };
+
+namespace {
 
 /// What the islands of a circuit depend on: all references, and what is in service.
 std::vector<arma::sword> connections_of(const NumericalCircuit& circuit) {
