@@ -44,16 +44,20 @@ class Differences {
     size_[root_a] += size_[root_b];
   }
 
-  double value(arma::uword i) const {
+  double value(arma::uword i) {
     const auto [root, above] = find(i);
     return given_[root].value_or(0.0) + above;
   }
 
  private:
-  std::pair<arma::uword, double> find(arma::uword i) const {
-    double above = 0.0;
-    for (; parent_[i] != i; i = parent_[i]) above += above_parent_[i];
-    return {i, above};
+  /// The root of i, and how much i is above it. Whoever is met on the way gets the root as parent.
+  std::pair<arma::uword, double> find(arma::uword i) {
+    const arma::uword parent = parent_[i];
+    if (parent_[parent] == parent) return {parent, parent == i ? 0.0 : above_parent_[i]};
+    const auto [root, above] = find(parent);
+    parent_[i] = root;
+    above_parent_[i] += above;
+    return {root, above_parent_[i]};
   }
 
   std::vector<arma::uword> parent_;
@@ -68,12 +72,14 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   const PassiveBranchData& branches = problem.circuit.passive_branch_data;
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const arma::vec ratio = branches.virtual_tap_t / (branches.virtual_tap_f % taps.tap_module);
-  const arma::vec strength = arma::abs(problem.admittances.yft);
-  std::vector<arma::uword> strongest_first;
-  for (arma::uword k = 0; k < strength.n_elem; ++k) {
-    if (strength[k] > 0.0 && std::isfinite(strength[k]) && ratio[k] > 0.0) strongest_first.push_back(k);
+  std::vector<std::pair<double, arma::uword>>
+      strongest_first;  // strengths beside their branches: sorted in half the time
+  strongest_first.reserve(ratio.n_elem);
+  for (arma::uword k = 0; k < ratio.n_elem; ++k) {
+    const double strength = std::norm(problem.admittances.yft[k]);
+    if (strength > 0.0 && std::isfinite(strength) && ratio[k] > 0.0) strongest_first.emplace_back(-strength, k);
   }
-  std::ranges::stable_sort(strongest_first, std::greater{}, [&](arma::uword k) { return strength[k]; });
+  std::ranges::sort(strongest_first);
 
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
@@ -81,7 +87,7 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
   for (const auto bus : buses.vd) angles.give(bus, std::arg(V[bus]));
-  for (const auto k : strongest_first) {
+  for (const auto& [strength, k] : strongest_first) {
     magnitudes.join(problem.admittances.F[k], problem.admittances.T[k], std::log(ratio[k]));
     angles.join(problem.admittances.F[k], problem.admittances.T[k], -taps.tap_angle[k]);
   }
