@@ -1,5 +1,9 @@
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -19,6 +23,8 @@ class GivenOperation {
     for (GeneratorData* units : {&nc_.generator_data, static_cast<GeneratorData*>(&nc_.battery_data)}) {
       units->controllable.zeros();
     }
+    nc_.generator_data.p = results.generator_power.col(0);
+    nc_.generator_data.q = results.generator_reactive_power.col(0);
     nc_.active_branch_data.tap_module = results.tap_module.col(0);
     nc_.active_branch_data.tap_angle = results.tap_angle.col(0);
     nc_.active_branch_data.tap_module_control_mode.assign(nc_.active_branch_data.nelm, TapModuleControl::fixed);
@@ -26,6 +32,9 @@ class GivenOperation {
     nc_.active_branch_data.any_pf_control = false;
     nc_.hvdc_data.active.zeros();
     nc_.vsc_data.active.zeros();
+    for (BusMode& type : nc_.bus_data.bus_types) {
+      if (type != BusMode::Slack) type = BusMode::PQ;
+    }
     // Each area of its own needs a slack bus.
     const arma::uvec marked = arma::find(nc_.bus_data.is_dc);
     if (!marked.is_empty()) nc_.bus_data.bus_types[marked[0]] = BusMode::Slack;
@@ -41,9 +50,9 @@ class GivenOperation {
     }
     for (std::size_t k = 0; k < nc_.shunt_data.nelm; ++k) {
       if (!nc_.shunt_data.controllable[k]) continue;
-      nc_.shunt_data.Y[k].imag(0.0);
+      const auto bus = nc_.shunt_data.bus_idx[k];
+      nc_.shunt_data.Y[k].imag(results.shunt_like_reactive_power(k, 0) / std::norm(results.voltage(bus, 0)));
       nc_.shunt_data.controllable[k] = 0;
-      add(nc_.shunt_data.bus_idx[k], {0.0, results.shunt_like_reactive_power(k, 0)});
     }
     for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
       add(nc_.hvdc_data.F[k], -results.hvdc_Pf(k, 0));
@@ -66,6 +75,27 @@ class GivenOperation {
   arma::cx_vec S_;  // MVA into each bus
 };
 
+/// What the units of a grid cost, if a power flow keeps to all limits.
+std::optional<double> cost_within_limits(const MultiCircuit& grid, const NumericPowerFlowResults& power_flow) {
+  const arma::vec Vm = arma::abs(power_flow.V);
+  for (std::size_t i = 0; i < grid.buses.size(); ++i) {
+    if (Vm[i] < grid.buses[i]->vmin || Vm[i] > grid.buses[i]->vmax) return {};
+  }
+  Logger log;
+  const NumericalCircuit nc = compile(grid, log);
+  const arma::vec flows = arma::max(arma::abs(power_flow.Sf), arma::abs(power_flow.St));
+  if (arma::any(flows > nc.passive_branch_data.rates)) return {};
+  const GeneratorData& units = nc.generator_data;
+  double cost = 0.0;
+  for (std::size_t k = 0; k < units.nelm; ++k) {
+    const double P = power_flow.gen_p[k];
+    const double Q = power_flow.gen_q[k];
+    if (P < units.pmin[k] || P > units.pmax[k] || Q < units.qmin[k] || Q > units.qmax[k]) return {};
+    cost += units.cost_0[k] + (units.cost_1[k] + units.cost_2[k] * P) * P;
+  }
+  return cost;
+}
+
 const RandomGridKinds kinds[] = {{}, {.taps = true}, {.links = true}, {.converters = true}, {true, true, true}};
 
 }  // namespace
@@ -84,4 +114,44 @@ TEST_CASE("the power flow of a cheapest operation has its voltages and flows") {
     CHECK(arma::abs(power_flow.Sf - results.Sf.col(0)).max() < 1e-3);
   }
   CHECK(solved > 150);
+}
+
+TEST_CASE("no other operation that keeps to the limits is cheaper") {
+  int compared = 0;
+  for (unsigned seed = 0; seed < 120; ++seed) {
+    RandomOperation random(seed, kinds[seed % 2]);
+    const MultiCircuit& grid = random.grid;
+    // The first unit makes up for whatever the others do, so it has to stand alone.
+    const auto stands_there = [&](const auto& unit) { return unit->bus == grid.buses[0]; };
+    if (std::ranges::count_if(grid.generators, stands_there) > 1 || std::ranges::any_of(grid.batteries, stands_there) ||
+        std::ranges::any_of(grid.controllable_shunts, stands_there)) {
+      continue;
+    }
+    const OptimalPowerFlowResults best = nonlinear_optimal_power_flow(grid, {.ips_tolerance = 1e-8});
+    if (!best.converged[0]) continue;
+    CAPTURE(seed);
+    const double least = best.system_total_energy_cost[0];
+    for (int trial = 0; trial < 80; ++trial) {
+      const double distance = std::pow(10.0, -random.between(0.0, 4.0));
+      const auto change = [&](double& value, double range) { value += distance * range * random.between(-1.0, 1.0); };
+      OptimalPowerFlowResults other = best;
+      for (std::size_t k = 1; k < grid.generators.size(); ++k) {
+        change(other.generator_power(k, 0), grid.generators[k]->Pmax.get(0));
+        change(other.generator_reactive_power(k, 0), grid.generators[k]->Pmax.get(0));
+      }
+      for (std::size_t k = grid.lines.size(); k < other.tap_module.n_rows; ++k) {
+        double& tap = other.tap_module(k, 0);
+        const auto mode = grid.transformers[k - grid.lines.size()]->tap_module_control_mode.get(0);
+        if (mode != TapModuleControl::fixed) tap = std::clamp(tap + distance * random.between(-0.1, 0.1), 0.9, 1.1);
+      }
+      other.voltage(0, 0) *= 1.0 + distance * random.between(-0.1, 0.1);
+      const NumericPowerFlowResults power_flow = GivenOperation(grid, other).solve();
+      if (!power_flow.converged) continue;
+      const std::optional<double> cost = cost_within_limits(grid, power_flow);
+      if (!cost) continue;
+      ++compared;
+      CHECK(*cost > least * (1.0 - 1e-6) - 1e-3);
+    }
+  }
+  CHECK(compared > 100);
 }
