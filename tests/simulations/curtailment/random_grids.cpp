@@ -152,6 +152,34 @@ TEST_CASE("The promise holds with all kinds of devices and settings") {
   CHECK(solved > 150);
 }
 
+TEST_CASE("What nobody can relieve keeps no other branch from being relieved") {
+  int relieved = 0;
+  for (int seed = 0; seed < 60; ++seed) {
+    CurtailmentOptions options;
+    options.use_srap = false;
+    options.verbose = 0;
+    options.balance_dispatch = seed % 4 == 0;
+    WindyGrid windy(seed);
+    if (!single_snapshot_curtailment(windy.grid, {}, options).solved) continue;
+    const auto& slack = windy.grid.buses[0];
+    const auto village = add_bus(windy.grid, {.name = "village", .Vnom = 220.0, .substation = slack->substation});
+    add_load(windy.grid, {.bus = village, .P = 12.0});
+    const auto line = add_line(windy.grid, {.name = "to the village", .bus_from = slack, .bus_to = village, .x = 0.01});
+    line->rate().fill(8.0);
+    const CurtailmentResults results = single_snapshot_curtailment(windy.grid, {}, options);
+    CHECK(!results.solved);
+    for (const LogEntry& entry : results.logger.entries) {
+      CHECK_MESSAGE(entry.device == "to the village@t=0", "seed ", seed, ": ", entry.device);
+    }
+    windy.dispatch(results.redispatched_p);
+    line->rate().fill(100.0);
+    const auto [loading, where] = SafetyCheck().worst(windy.grid);
+    CHECK_MESSAGE(loading <= 1.0 + 1e-6, "seed ", seed, ": branch ", where);
+    relieved += arma::abs(results.displacements).max() > 0.0;
+  }
+  CHECK(relieved > 30);
+}
+
 TEST_CASE("Where remedial actions are relied on, they bring an outage back below the ratings") {
   const SafetyCheck check;
   int relied_on = 0;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <format>
 #include <ranges>
+#include <utility>
 
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/curtailment/least_curtailment.hpp"
@@ -47,7 +48,8 @@ class Curtailment {
       may_go_on = iterate();
     }
     results_.solved = safe_.has_value();
-    if (safe_) fleet_.p = *safe_;
+    if (!safe_ && best_) last_ = best_;
+    if (safe_ || best_) fleet_.p = safe_ ? *safe_ : best_->p;
     if (!results_.solved) tell_what_stays(may_go_on);
     results_.redispatched_p = fleet_.p;
     trace_.summarise(start_.p, fleet_.p, loads_);
@@ -59,21 +61,35 @@ class Curtailment {
     Findings findings = screening_.look_at(fleet_, loads_.factor());
     if (!findings.is_solved && last_) {
       fleet_.p = last_->p;  // what has no solution relieves nothing
-      return false;
+      loads_.follow(fleet_);
+      return (!std::exchange(relieves_at_once_, true) && relieve_all()) || start_anew();
     }
     last_ = {fleet_.p, std::move(findings)};
     trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
-    if (!last_->findings.is_solved) return false;
+    if (!last_->findings.is_solved) return start_anew();
+    compare_with_best();
     const bool is_done = last_->findings.is_safe() || !relieve_all();
     trace_.tell_changes(last_->p, fleet_.p);
-    if (!is_done) return true;
-    // What counts in the end are the loads that the grid has.
-    if (loads_.restore()) {
-      if (!last_->findings.is_safe()) fleet_ = start_;
-      relieves_at_once_ = false;
-      return true;
+    return !is_done || start_anew() || (last_->findings.is_safe() && settle());
+  }
+
+  /// What counts in the end are the loads that the grid has. False when it has them.
+  bool start_anew() {
+    if (!loads_.restore()) return false;
+    if (!last_->findings.is_safe()) fleet_ = start_;
+    relieves_at_once_ = false;
+    compromises_ = 0;
+    return true;
+  }
+
+  /// Relief that does more harm than good sees too little of the grid.
+  void compare_with_best() {
+    if (loads_.factor() != 1.0) return;
+    if (!best_ || last_->findings.harm() < best_->findings.harm()) {
+      best_ = last_;
+    } else if (last_->findings.harm() > best_->findings.harm()) {
+      relieves_at_once_ = true;
     }
-    return last_->findings.is_safe() && settle();
   }
 
   /// After a safe dispatch. False when there is nothing to make better.
@@ -84,13 +100,18 @@ class Curtailment {
   }
 
   bool relieve_all() {
+    constexpr int most_compromises = 10;
     if (!relieves_at_once_ && relieve_one_by_one()) {
       loads_.follow(fleet_);
       return true;
     }
     relieves_at_once_ = true;
-    const auto p =
-        find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_.ptdf_threshold);
+    const auto find = [&](bool may_leave_overloads) {
+      return find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles,
+                                    options_.ptdf_threshold, may_leave_overloads);
+    };
+    auto p = find(false);
+    if (!p && compromises_++ < most_compromises) p = find(true);
     if (!p || arma::approx_equal(*p, fleet_.p, "absdiff", nothing)) {
       trace_.tell_blocked(last_->findings);
       return false;
@@ -194,9 +215,11 @@ class Curtailment {
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
   std::optional<Look> last_;       // the last dispatch whose power flow has a solution, if there is any
+  std::optional<Look> best_;       // the one that leaves least to wish for, with the loads that the grid has
   std::optional<arma::vec> safe_;  // the last one that overloads nothing
   bool relieves_at_once_ = false;  // one by one has come to its end
   int returns_ = 0;
+  int compromises_ = 0;
 };
 
 }  // namespace

@@ -2,7 +2,8 @@
 
 // Curtailment takes generation back, and redispatches it, until no branch is overloaded: neither in the intact grid nor
 // after the outage of any active contingency group. `solved` says that AC power flows of the new dispatch have shown
-// it. Where that can't be reached, the results' log names the branches that stay overloaded.
+// it. Where that can't be reached, the dispatch is the one that was found to overload least, and the results' log names
+// the branches that stay overloaded.
 
 #include "engine/core/pool.hpp"
 #include "engine/simulations/curtailment/curtail.hpp"

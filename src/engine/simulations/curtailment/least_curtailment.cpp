@@ -11,6 +11,9 @@ namespace {
 /// Later tiers cost a little more, and so does raising: nothing is raised for nothing.
 constexpr double cost_of_tier = 0.01;
 constexpr double cost_of_raising = 0.001;
+/// What nobody can take off an overload must not make all others give up: it may stay, at the price of the least
+/// effective unit that would take part.
+constexpr double highest_price_of_overload = 1e3;
 
 /// A generator that may be redispatched.
 struct Unit {
@@ -29,7 +32,8 @@ bool takes_part(const std::vector<Congestion>& congestions, arma::sword bus, dou
 
 std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Fleet& fleet,
                                                 const arma::vec& initial, const std::vector<GeneratorRole>& roles,
-                                                double ptdf_threshold) {
+                                                double ptdf_threshold, bool may_leave_overloads) {
+  const double price_of_overload = 1.0 / std::max(ptdf_threshold, 1.0 / highest_price_of_overload);
   LpModel model;
   LpExp cost;
   std::vector<Unit> units;
@@ -52,7 +56,13 @@ std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& c
       flow.addTerm(*raised, sensitivity);
       flow.addTerm(*lowered, -sensitivity);
     }
-    model.add_cst(congestion.flow < 0.0 ? std::move(flow) >= -congestion.limit : std::move(flow) <= congestion.limit);
+    const bool is_reverse = congestion.flow < 0.0;
+    if (may_leave_overloads) {
+      const LpVarPtr overload = model.add_var("overload", 0.0);
+      flow.addTerm(*overload, is_reverse ? 1.0 : -1.0);
+      cost.addTerm(*overload, price_of_overload);
+    }
+    model.add_cst(is_reverse ? std::move(flow) >= -congestion.limit : std::move(flow) <= congestion.limit);
   }
   model.minimize(std::move(cost));
   const LpResult result = model.solve(MIPSolvers::HIGHS, false, 1);

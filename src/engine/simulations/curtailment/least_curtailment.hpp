@@ -13,9 +13,10 @@
 namespace zelk {
 
 /// The new power of each generator, if there is one that all flows bear. Generators may be lowered from their `initial`
-/// power as relief lowers them, and raised up to what it has made of them in `fleet`.
+/// power as relief lowers them, and raised up to what it has made of them in `fleet`. Where no dispatch does, overloads
+/// may be left: then as little of them as the generators can help.
 std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Fleet& fleet,
                                                 const arma::vec& initial, const std::vector<GeneratorRole>& roles,
-                                                double ptdf_threshold);
+                                                double ptdf_threshold, bool may_leave_overloads = false);
 
 }  // namespace zelk

@@ -49,6 +49,14 @@ bool Findings::is_safe() const {
   return is_solved && unsolved.empty() && std::ranges::none_of(congestions, &Congestion::is_overload);
 }
 
+std::pair<std::size_t, double> Findings::harm() const {
+  double overload = 0.0;
+  for (const Congestion& congestion : congestions) {
+    if (congestion.is_overload) overload += congestion.size - congestion.rating;
+  }
+  return {unsolved.size(), overload};
+}
+
 CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options)
     : grid(grid),
       options(options),
@@ -137,6 +145,7 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   const arma::cx_vec& Sf = linear.results().Sf;
   arma::vec Q(P->n_elem, arma::fill::zeros);
   if (!factors.per_MW.is_empty()) Q = factors.per_MW * arma::vec(arma::imag(Sf.elem(factors.outage.branches)));
+  Q.elem(outage.branches) = -arma::imag(Sf.elem(outage.branches));
   return arma::cx_vec(*P - arma::real(Sf), Q);
 }
 

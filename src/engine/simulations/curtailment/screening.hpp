@@ -48,6 +48,8 @@ struct Findings {
   std::vector<std::size_t> unsolved;  // outages without a solution
 
   bool is_safe() const;
+  /// Outages without a solution, then MVA of all overloads together: what tells the better of two unsafe dispatches.
+  std::pair<std::size_t, double> harm() const;
 };
 
 /// One time step under one dispatch after the other.
