@@ -1,7 +1,7 @@
 #include "engine/simulations/opf/nonlinear/island_operation.hpp"
 
 #include <algorithm>
-#include <format>
+#include <set>
 
 #include "engine/simulations/opf/nonlinear/opf_start.hpp"
 #include "engine/simulations/opf/nonlinear/persistent_solver.hpp"
@@ -82,14 +82,16 @@ Solved solve_with_exact_currents(NonlinearOpfProblem& problem, const IpsSettings
 
 void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
   constexpr std::size_t most = 10;
-  constexpr double noise = 1e-4;
+  constexpr double noise = 0.01;  // of the largest breach
   logger.add_error("The problem does not have an optimal solution", problem.model().island->bus_data.names[0],
                    result.failure, "", "Bus");
-  const arma::uvec order = arma::sort_index(result.breaches, "descend");
-  for (const arma::uword k : order.head(std::min<arma::uword>(most, order.n_elem))) {
-    if (result.breaches[k] < noise) break;
-    logger.add_error("Nothing meets all limits. What clashes: " + problem.inequality_name(k), "",
-                     std::format("{:.4g} pu beyond", result.breaches[k]));
+  std::set<std::string> told;  // the two ends of a branch have one name
+  for (const arma::uword k : arma::uvec(arma::sort_index(result.breaches, "descend"))) {
+    if (told.size() == most || result.breaches[k] < noise * result.breaches.max()) break;
+    const std::string limit = problem.inequality_name(k);
+    if (!told.insert(limit).second) continue;
+    logger.add_error("Nothing meets all limits. What clashes: " + limit, "",
+                     problem.excess_text(k, result.breaches[k]));
   }
 }
 

@@ -23,6 +23,9 @@
 #include "engine/simulations/opf/nonlinear/nonlinear_opf_problem.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <format>
+#include <string_view>
 
 #include "engine/simulations/opf/nonlinear/converter_current.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -438,6 +441,22 @@ std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
   const OpfBound& bound = model_.bounds[k - first_bound_];
   return (bound.sign > 0.0 ? "the upper limit of the " : "the lower limit of the ") +
          model_.variables[bound.variable].text();
+}
+
+std::string NonlinearOpfProblem::excess_text(std::size_t k, double h) const {
+  const auto text = [](double value, const char* unit) { return std::format("{:.4g} {}", value, unit); };
+  const double Sbase = model_.island->Sbase;
+  const auto beyond = [&](double rating2) {
+    return text(Sbase * (std::sqrt(rating2 + h) - std::sqrt(rating2)), "MVA");
+  };
+  if (k < first_capability_) {
+    return beyond(std::ranges::find(model_.branches, static_cast<OpfIndex>(k / 2), &OpfBranch::limit)->rating2);
+  }
+  if (k < first_current_) return beyond(std::pow(model_.capabilities[k - first_capability_].rating, 2));
+  const bool is_power =
+      k >= first_bound_ &&
+      std::string_view(model_.variables[model_.bounds[k - first_bound_].variable].quantity).contains("power");
+  return is_power ? text(Sbase * h, "MVA") : text(h, "pu");
 }
 
 }  // namespace zelk

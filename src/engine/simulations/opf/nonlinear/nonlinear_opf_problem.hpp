@@ -49,6 +49,8 @@ class NonlinearOpfProblem : public NonlinearProgram {
                      NlpDerivatives& derivatives) override;
   std::string equality_name(std::size_t k) const override;
   std::string inequality_name(std::size_t k) const override;
+  /// What it means in the units of the grid that an h is so large: "12.5 MVA".
+  std::string excess_text(std::size_t k, double h) const;
 
  private:
   using Complex = std::complex<double>;
