@@ -30,7 +30,8 @@ class ReliefStep {
     } else {
       relieve_bus_by_bus();
     }
-    return std::max(need_, 0.0);
+    constexpr double nothing = 1e-9;
+    return need_ > nothing ? need_ : 0.0;
   }
 
  private:
