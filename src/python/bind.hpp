@@ -119,7 +119,8 @@ void def_copied(Class& cls, const char* name, Profile<T> Owner::* series, const 
   using Device = typename Class::type;
   cls.def_property(
       name, [series](const Device& device) { return device.*series; },
-      [series](Device& device, const Profile<T>& val) { device.*series = val; }, doc);
+      [series](Device& device, const Profile<T>& val) { device.*series = val; },
+      (std::string(doc) + "\n\nThis is a copy: assign it to change the device.").c_str());
 }
 
 /// Binds `get_<x>_at`: the value of one step.

@@ -102,10 +102,10 @@ And for all:
 :param verbose: Print the solver's log.
 
 A clearing is a dictionary: whether it is `optimal` and the solver's `status`; `welfare`; `prices_es` of zone 0,
-`prices_pt` of zone 1 and `flow` in each period; the accepted share `ratio` of each order; and for each complex order,
-then for each block, its income less its costs `paradox_net`, the same per MWh `paradox_ratio`, its energy
-`paradox_energy`, and whether it is accepted, `paradox_cleared`. `n_losers` of them lose, and `income_ok` says whether
-none loses more than 1.)";
+`prices_pt` of zone 1 (NaN where the zone has no orders) and `flow` in each period; the accepted share `ratio` of each
+order; and for each complex order, then for each block, its income less its costs `paradox_net`, the same per MWh
+`paradox_ratio`, its energy `paradox_energy`, and whether it is accepted, `paradox_cleared`. `n_losers` of them lose, and
+`income_ok` says whether none loses more than 1.)";
 
 constexpr const char* heuristic_doc =
     R"(Run the paradoxical-order heuristic and return the best clearing

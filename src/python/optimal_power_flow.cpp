@@ -147,13 +147,14 @@ The arrays have a row for each time step of the grid and a column for each devic
   def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost,
                     "Cost of the whole grid at each time step (per hour).");
   cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
-      .def_readwrite("rates", &R::rates, "Rating of each branch (MVA).")
-      .def_readwrite("contingency_rates", &R::contingency_rates, "Rating of each branch in contingencies (MVA).")
-      .def_readwrite("contingency_flows_list", &R::contingency_flows_list, "Flows after contingencies (MW).")
+      .def_readwrite("rates", &R::rates, "Room for the rating of each branch (MVA). No study fills it.")
+      .def_readwrite("contingency_rates", &R::contingency_rates, "The same for its rating in contingencies.")
+      .def_readwrite("contingency_flows_list", &R::contingency_flows_list,
+                     "Room for flows after contingencies (MW). No study fills it.")
       .def_readwrite("contingency_indices_list", &R::contingency_indices_list,
-                     "Positions of the branches and contingencies that they belong to.")
+                     "Room for the positions of the branches and contingencies that they belong to.")
       .def_readwrite("contingency_flows_slacks_list", &R::contingency_flows_slacks_list,
-                     "What these flows exceed the ratings by (MW).")
+                     "Room for what these flows exceed the ratings by (MW).")
       .def("export_csv_zip", py::overload_cast<const R&, const std::string&, const MultiCircuit&>(&export_csv_zip),
            py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.

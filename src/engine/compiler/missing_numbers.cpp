@@ -32,4 +32,9 @@ std::string find_missing_number(const NumericalCircuit& nc) {
   return found;
 }
 
+void report_missing_number(const NumericalCircuit& nc, Logger& log) {
+  const std::string missing = find_missing_number(nc);
+  if (!missing.empty()) log.add_error("Not solved: " + missing);
+}
+
 }  // namespace zelk

@@ -33,6 +33,12 @@ unsigned default_thread_count() {
   return count;
 }
 
+unsigned requested_threads(int n_threads) {
+  constexpr unsigned most_per_hardware_thread = 8;
+  if (n_threads < 1) return default_thread_count();
+  return std::min(static_cast<unsigned>(n_threads), most_per_hardware_thread * default_thread_count());
+}
+
 SingleThreadedBlas::SingleThreadedBlas() {
   const std::lock_guard lock(blas_mutex);
   if (blas_users++ > 0) return;

@@ -12,10 +12,9 @@ namespace zelk {
 /// The hardware's threads, or 8 where the platform does not tell.
 unsigned default_thread_count();
 
-/// The worker count that a study was asked for; below 1 means the default.
-inline unsigned requested_threads(int n_threads) {
-  return n_threads < 1 ? default_thread_count() : static_cast<unsigned>(n_threads);
-}
+/// The worker count that a study was asked for; below 1 means the default. Each worker takes memory, so that there are
+/// never many more of them than the machine can run.
+unsigned requested_threads(int n_threads);
 
 /// Consecutive batches of the indices in their order, the last one taking the remainder. 0 batches means the default.
 std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n);

@@ -55,7 +55,12 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   ContingencyAnalysisResults results(sizes_of(grid), grid.time_array, clustering_results);
   results.tic();
   const std::vector<std::uint64_t> times = distinct_steps(grid, time_indices);
-  const ContingencyStudy study(grid, options, times.empty() ? 0 : times[0]);
+  if (times.empty()) {
+    results.logger = logger;
+    results.toc();
+    return results;
+  }
+  const ContingencyStudy study(grid, options, times[0]);
 
   // Threads share the steps. Where there are too few for them, they share the outages of each.
   constexpr std::size_t most_steps_at_once = 32;

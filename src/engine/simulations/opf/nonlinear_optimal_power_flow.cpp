@@ -4,6 +4,8 @@
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/csv.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/simulations/opf/nonlinear/read_operation.hpp"
@@ -20,6 +22,15 @@ bool is_live(const NumericalCircuit& island) {
   return arma::any(island.generator_data.active) || arma::any(island.battery_data.active) || has_source(island);
 }
 
+/// Nobody supplies the loads of an island without units.
+void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowResults& results) {
+  const LoadData& loads = island.load_data;
+  const arma::vec P = arma::real(loads.S) % arma::conv_to<arma::vec>::from(loads.active);
+  if (!arma::any(P)) return;
+  for (std::size_t k = 0; k < loads.nelm; ++k) results.load_shedding(loads.original_idx[k], 0) = P[k];
+  log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0], double_to_text(arma::accu(P)));
+}
+
 /// False where the grid, or one of its islands, has no solution.
 bool optimise(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log,
               OptimalPowerFlowResults& results) {
@@ -27,7 +38,10 @@ bool optimise(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options
   bool has_live_island = false;
   bool are_solved = true;
   for (const NumericalCircuit& island : nc.islands(log, false, true)) {
-    if (!is_live(island)) continue;
+    if (!is_live(island)) {
+      shed_loads(island, log, results);
+      continue;
+    }
     has_live_island = true;
     const IslandOperation operation = optimise_island(island, options, S0, log);
     read_operation(island, operation, results, 0);
@@ -52,7 +66,7 @@ void copy_to_merged_buses(const NumericalCircuit& nc, OptimalPowerFlowResults& r
 OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
                                                      std::uint64_t t_idx, const Logger& logger,
                                                      const std::optional<ClusteringResults>& clustering_results) {
-  if (t_idx >= grid.time_array.n_elem) throw std::out_of_range("Mat::operator(): index out of bounds");
+  require_step(t_idx, grid.time_array);
   OptimalPowerFlowResults results(sizes_of(grid), {grid.time_array[t_idx]}, clustering_results);
   results.tic();
   const SingleThreadedBlas blas;
@@ -63,6 +77,9 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);
   add_up_system(UnitAssociations(grid), results, 0);
+  // Without all costs an operation may be found, but it is not the cheapest.
+  if (!results.generator_cost.is_finite()) results.converged[0] = 0;
+  if (results.converged[0] == 0) report_missing_number(nc, log);
   results.logger = logger;
   results.logger.merge(log);
   results.toc();

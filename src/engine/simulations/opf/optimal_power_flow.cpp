@@ -79,7 +79,7 @@ std::vector<std::vector<std::uint64_t>> group_steps(const arma::vec& time_array,
   std::set<std::uint64_t> seen;
   std::int64_t key = 0;
   for (const std::uint64_t t : time_indices) {
-    if (t >= time_array.n_elem) throw std::out_of_range("Mat::operator(): index out of bounds");
+    require_step(t, time_array);
     if (!seen.insert(t).second) continue;
     const std::int64_t own = calendar_key(time_array[t], grouping);
     if (groups.empty() || own != key) groups.emplace_back();
@@ -119,7 +119,8 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   if (threads == 1) {
     StepCompiler own(compiler);
     std::optional<StoredEnergy> stored;
-    for (std::size_t i = 0; i < groups.size(); ++i) solve_group(i, stored, own, n_threads);
+    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
+    for (std::size_t i = 0; i < groups.size(); ++i) solve_group(i, stored, own, solver_threads);
   } else {
     Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
     ProgressBar progress(groups.size());

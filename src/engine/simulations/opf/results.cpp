@@ -1,5 +1,10 @@
 #include "engine/simulations/opf/results.hpp"
 
+#include <format>
+#include <stdexcept>
+
+#include "engine/core/notes.hpp"
+
 namespace zelk {
 
 OptimalPowerFlowResults::OptimalPowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
@@ -14,6 +19,12 @@ OptimalPowerFlowResults::OptimalPowerFlowResults(const CircuitSizes& sizes, cons
       system_energy_cost(time_array.n_elem, arma::fill::zeros),
       system_total_energy_cost(time_array.n_elem, arma::fill::zeros) {
   size_series(*this, sizes, time_array.n_elem);
+}
+
+void require_step(std::uint64_t t, const arma::vec& time_array) {
+  if (t < time_array.n_elem) return;
+  throw Noted(std::out_of_range("Mat::operator(): index out of bounds"),
+              std::format("Time step {} is beyond the {} steps of the grid", t, time_array.n_elem));
 }
 
 }  // namespace zelk

@@ -149,4 +149,7 @@ class OptimalPowerFlowResults : public ResultsTemplate {
   }
 };
 
+/// Throws std::out_of_range unless there is a time stamp of step `t`.
+void require_step(std::uint64_t t, const arma::vec& time_array);
+
 }  // namespace zelk

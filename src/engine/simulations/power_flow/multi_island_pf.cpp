@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
@@ -81,6 +82,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
       if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, steps[i]));
       const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
       results.set_at(step, steps[i]);
+      if (!step.converged) report_missing_number(nc, log);
       log.merge(step.logger);
       logs.add(i, std::move(log));
     });

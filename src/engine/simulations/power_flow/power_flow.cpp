@@ -209,7 +209,10 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
   if (!is_live) mark_unsolved(solved.results);
-  if (solved.results.reports.empty()) logger.add_error("Not solved: no bus is in service");
+  if (solved.results.reports.empty()) {
+    solved.results.reports.push_back({{{SolverType::NoSolver, false, 0, 0.0, 0.0}}});
+    logger.add_error("Not solved: no bus is in service");
+  }
   links.write_to(solved.results, nc);
   return solved;
 }
@@ -261,6 +264,11 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   }
   compute_injection_results(nc, controls, results);
   add_link_powers(nc.hvdc_data, results);
+  // A slack bus balances whatever its loads ask for.
+  if (results.converged && !(results.gen_p.is_finite() && results.battery_p.is_finite())) {
+    mark_unsolved(results);
+    logger.add_error("Not solved: the units would have to deliver endless power");
+  }
   if (nc.branches_reduced) {
     for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {
       results.V[i] = results.V[static_cast<std::size_t>(nc.bus_map[i])];

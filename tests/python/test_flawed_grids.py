@@ -1,0 +1,81 @@
+"""What planners get wrong is said in words that name it, and no answer that holds it calls itself one."""
+
+import pytest
+
+import pyzelk as pz
+
+NAN = float("nan")
+
+
+def village(nt=2):
+    grid = pz.MultiCircuit(nt=nt)
+    station, town = (pz.Bus(nt=nt, name=name, is_slack=name == "station") for name in ("station", "town"))
+    for bus in (station, town):
+        grid.add_bus(bus)
+    grid.add_line(pz.Line(nt=nt, bus_from=station, bus_to=town, name="road", r=0.01, x=0.1))
+    grid.add_load(pz.Load(nt=nt, bus=town, name="homes", P=10.0))
+    grid.add_generator(pz.Generator(nt=nt, bus=station, name="plant", Cost=20.0))
+    return grid
+
+
+def messages(results):
+    return [entry.msg for entry in results.logger.entries]
+
+
+def test_a_gap_in_a_series_is_the_reason_why_a_step_has_no_solution():
+    grid = village()
+    grid.loads[0].P.set(1, NAN)
+    reason = "Not solved: 'homes' has no number as its S"
+    results = pz.multi_island_pf(grid)
+    assert results.converged_values.tolist() == [1, 0] and messages(results).count(reason) == 1
+    results = pz.nonlinear_optimal_power_flow(grid, t_idx=1)
+    assert results.converged.tolist() == [0] and reason in messages(results)
+
+
+def test_an_operation_of_unknown_cost_is_not_the_cheapest():
+    grid = village()
+    grid.generators[0].set_cost0_val(NAN)
+    results = pz.nonlinear_optimal_power_flow(grid)
+    assert results.converged.tolist() == [0]
+    assert "Not solved: 'plant' has no number as its cost_0" in messages(results)
+
+
+def test_endless_power_is_no_solution():
+    grid = village()
+    grid.add_load(pz.Load(nt=2, bus=grid.buses[0], name="everything", P=float("inf")))
+    assert pz.multi_island_pf(grid).converged_values.tolist() == [0, 0]
+
+
+def test_a_grid_that_is_out_of_service_is_not_solved():
+    assert not pz.multi_island_pf(pz.MultiCircuit(nt=2)).converged
+
+
+def test_loads_beyond_a_broken_line_are_shed_in_both_optimal_power_flows():
+    grid = village()
+    grid.lines[0].active.fill(False)
+    for study in (pz.optimal_power_flow, pz.nonlinear_optimal_power_flow):
+        assert study(grid).load_shedding[0, 0] == pytest.approx(10)
+    assert "No unit supplies the loads of an island" in messages(pz.nonlinear_optimal_power_flow(grid))
+
+
+@pytest.mark.parametrize(
+    "study",
+    [
+        lambda grid: pz.optimal_power_flow(grid, time_indices=[7]),
+        lambda grid: pz.nonlinear_optimal_power_flow(grid, t_idx=7),
+    ],
+)
+def test_a_step_beyond_the_grid_is_named(study):
+    with pytest.raises(IndexError) as error:
+        study(village())
+    assert error.value.__notes__ == ["Time step 7 is beyond the 2 steps of the grid"]
+
+
+def test_a_million_threads_take_no_more_memory_than_a_few():
+    grid = village(nt=3)
+    grid.add_battery(pz.Battery(nt=3, bus=grid.buses[1]))
+    assert pz.optimal_power_flow(grid, n_threads=2**31 - 1).converged.all()
+
+
+def test_outages_of_no_step_are_none():
+    assert pz.run_contingencies(village(nt=0), pz.ContingencyAnalysisOptions()).S.shape[0] == 0
