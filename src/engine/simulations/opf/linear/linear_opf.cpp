@@ -126,6 +126,12 @@ void add_network(OpfStep& step) {
   if (step.nc.fluid_node_data.nelm > 0) add_fluid_network(step);
 }
 
+std::string size_of(const LpModel& model) {
+  std::size_t terms = 0;
+  for (const LpCstPtr& row : model.constraints()) terms += row->expr.coefficients.size();
+  return std::format(" rows={} cols={} nnz={}", model.constraints().size(), model.vars().size(), terms);
+}
+
 /// Prints how long the parts of a model take.
 class Timing {
  public:
@@ -137,6 +143,9 @@ class Timing {
     const double seconds = std::chrono::duration<double>(Clock::now() - (since_start ? start_ : part_)).count();
     std::cout << "[opf] " << what << "=" << seconds << more << std::endl;
   }
+  void print(const std::string& what, bool since_start, const LpModel& model) const {
+    if (is_on_) print(what, since_start, size_of(model));
+  }
   std::string total() const {
     return std::format(" total_s={}", std::chrono::duration<double>(Clock::now() - start_).count());
   }
@@ -147,12 +156,6 @@ class Timing {
   Clock::time_point start_ = Clock::now();
   Clock::time_point part_ = start_;
 };
-
-std::string size_of(const LpModel& model) {
-  std::size_t terms = 0;
-  for (const LpCstPtr& row : model.constraints()) terms += row->expr.coefficients.size();
-  return std::format(" rows={} cols={} nnz={}", model.constraints().size(), model.vars().size(), terms);
-}
 
 /// Writes the model where the environment asks for it.
 void dump(const LpModel& model) {
@@ -203,6 +206,45 @@ struct GroupModel {
   }
 };
 
+/// Adds a step to the model of its group, in which it stands at position `i`.
+void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
+              std::size_t i, StepCompiler& compiler, std::optional<StoredEnergy>& stored, Timing& timing, Logger& log) {
+  const auto& [grid, options, associations] = study;
+  const std::uint64_t t = time_indices[i];
+  const std::string at_step = std::format("t={} ", i);
+  timing.start_part();
+  NumericalCircuit nc = compiler.compile(log, t);
+  switch_off_at_dead_buses(nc);
+  timing.print(at_step + "compile_s");
+  if (!stored) stored = stored_in(nc);
+  group.Sbase = nc.Sbase;
+  LpExp hourly_cost;
+  OpfStep step{.t = i,
+               .hours = step_hours(grid.time_array, t),
+               .hours_since_last = hours_between(grid.time_array, time_indices[i > 0 ? i - 1 : 0], t),
+               .years = year_of(grid.time_array[t]) - year_of(grid.time_array[time_indices[0]]),
+               .nc = nc,
+               .options = options,
+               .stored_before = *stored,
+               .model = group.model,
+               .vars = group.vars,
+               .objective = hourly_cost,
+               .log = log};
+  add_voltages(step);
+  add_loads(step);
+  add_shunts(step);
+  timing.print(at_step + "loads_s");
+  add_units(step);
+  timing.print(at_step + "gen_s");
+  if (options.area_spinning_reserve) add_spinning_reserves(step, area_requirements(grid, t));
+  if (options.dispatch_mode == OpfDispatchMode::NodalCapacity) add_nodal_capacity(step);
+  add_network(step);
+  copy_to_merged_buses(step);
+  group.objective += step.hours * hourly_cost;
+  if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
+  timing.print(at_step + "physics_s", false, group.model);
+}
+
 }  // namespace
 
 LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
@@ -221,50 +263,14 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
                            std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
                            OptimalPowerFlowResults& results) {
   const auto& [grid, options, associations] = study;
-  const std::size_t n_capacity_nodes =
-      options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in
-          ? options.capacity_nodes_idx_in->n_elem
-          : 0;
   Timing timing(options.verbose >= 1);
-  GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, n_capacity_nodes),
+  GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, results.nodal_capacity.n_rows),
                    .contingencies = ContingencyLimits(grid, options)};
-
   for (std::size_t i = 0; i < time_indices.size(); ++i) {
     check_interrupt();
-    const std::string at_step = std::format("t={} ", i);
-    timing.start_part();
-    NumericalCircuit nc = compiler.compile(log, time_indices[i]);
-    switch_off_at_dead_buses(nc);
-    timing.print(at_step + "compile_s");
-    if (!stored) stored = stored_in(nc);
-    group.Sbase = nc.Sbase;
-    LpExp hourly_cost;
-    OpfStep step{.t = i,
-                 .hours = step_hours(grid.time_array, time_indices[i]),
-                 .hours_since_last = hours_between(grid.time_array, time_indices[i > 0 ? i - 1 : 0], time_indices[i]),
-                 .years = year_of(grid.time_array[time_indices[i]]) - year_of(grid.time_array[time_indices[0]]),
-                 .nc = nc,
-                 .options = options,
-                 .stored_before = *stored,
-                 .model = group.model,
-                 .vars = group.vars,
-                 .objective = hourly_cost,
-                 .log = log};
-    add_voltages(step);
-    add_loads(step);
-    add_shunts(step);
-    timing.print(at_step + "loads_s");
-    add_units(step);
-    timing.print(at_step + "gen_s");
-    if (options.area_spinning_reserve) add_spinning_reserves(step, area_requirements(grid, time_indices[i]));
-    if (n_capacity_nodes > 0) add_nodal_capacity(step);
-    add_network(step);
-    copy_to_merged_buses(step);
-    group.objective += step.hours * hourly_cost;
-    if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
-    if (options.verbose >= 1) timing.print(at_step + "physics_s", false, size_of(group.model));
+    add_step(group, study, time_indices, i, compiler, stored, timing, log);
   }
-  if (options.verbose >= 1) timing.print("formulation_total_s", true, size_of(group.model));
+  timing.print("formulation_total_s", true, group.model);
 
   timing.start_part();
   const LpResult result = group.solve(options, solver_threads);
