@@ -61,4 +61,5 @@ produced = sum(sum(unit.P.to_list()) for unit in grid.generators)
 print(f"\n\nWind and sun could deliver {produced:.0f} MWh in a week; {wasted:.0f} MWh of them are curtailed.\n")
 print(f"{'A third more on the line':<28}{'rating':>8}{'saves':>12}")
 for name, rate, saved in sorted(rows, key=lambda row: -row[2]):
-    print(f"{name:<28}{rate:>5.0f} MW{saved:>8.0f} MWh")
+    text = f"{saved:.0f} MWh" if saved > 0.01 * wasted else "next to none"
+    print(f"{name:<28}{rate:>5.0f} MW{text:>12}")
