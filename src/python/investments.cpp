@@ -108,8 +108,9 @@ void bind_investments(py::module_& m) {
       "investments_evaluation",
       [](const MultiCircuit& grid, const Options& options, const std::optional<Logger>& logger,
          const std::optional<ClusteringResults>& /*clustering_results*/) {
+        const MultiCircuit copy = grid.deep_copy();  // Python may change the grid meanwhile
         const py::gil_scoped_release release;
-        return investments_evaluation(grid, options, logger.value_or(Logger()));
+        return investments_evaluation(copy, options, logger.value_or(Logger()));
       },
       py::arg("grid"), py::arg_v("options", Options(), "InvestmentsEvaluationOptions()"),
       py::arg("logger") = py::none(), py::arg("clustering_results") = py::none(), R"(
@@ -122,7 +123,7 @@ best compromise selected from the normalized objective space.
 Parameters
 ----------
 grid : MultiCircuit
-    The grid with its investment groups. It stays as it is, and must not be changed meanwhile.
+    The grid with its investment groups. It stays as it is. What another thread changes in it meanwhile doesn't count.
 options : InvestmentsEvaluationOptions
     Which combinations to look at, and how to score them.
 logger : Logger, optional

@@ -40,4 +40,5 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_investments(m);
   zelk::bind_curtailment(m);
   zelk::bind_clearing_model(m);
+  zelk::refuse_uninitialised_objects(m);
 }

@@ -1,5 +1,7 @@
 """What planners get wrong is said in words that name it, and no answer that holds it calls itself one."""
 
+import threading
+
 import pytest
 
 import pyzelk as pz
@@ -79,3 +81,32 @@ def test_a_million_threads_take_no_more_memory_than_a_few():
 
 def test_outages_of_no_step_are_none():
     assert pz.run_contingencies(village(nt=0), pz.ContingencyAnalysisOptions()).S.shape[0] == 0
+
+
+def test_a_grid_may_change_while_its_investments_are_evaluated():
+    grid = village(nt=24)
+    group = pz.InvestmentGroup(name="road")
+    grid.add_investment_group(group)
+    grid.add_investment(pz.Investment(device_idtag=grid.lines[0].get_idtag(), group=group))
+    options = pz.InvestmentsEvaluationOptions(objective_type=pz.InvestmentsEvaluationObjectives.TimeSeriesPowerFlow)
+    expected = pz.investments_evaluation(grid, options).f
+    results = []
+    study = threading.Thread(target=lambda: results.append(pz.investments_evaluation(grid, options)))
+    study.start()
+    while study.is_alive():
+        grid.loads[0].P.init_dense([10.0] * 24)
+        grid.add_bus(pz.Bus(nt=24))
+        grid.delete_bus_at(2)
+    assert (results[0].f == expected).all()
+
+
+def test_an_object_is_refused_until_it_is_initialised():
+    class Plant(pz.Generator):
+        def __init__(self):
+            with pytest.raises(TypeError, match="call super"):
+                self.P.fill(5.0)
+            with pytest.raises(TypeError, match="call super"):
+                repr(self)
+            super().__init__(nt=1, name="plant")
+
+    assert repr(Plant()) == "plant"
