@@ -18,6 +18,8 @@
 //
 // Where x can move without changing anything, such as along the taps of transformers in a ring, H has next to nothing
 // to say and the steps lead far away. A steady run adds a little to its diagonal, and lets gamma fall evenly.
+//
+// Where H bends down along a step, the step leads to a saddle or uphill. More and more on the diagonal turns it round.
 
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
@@ -79,6 +81,7 @@ class InteriorPoint {
   Measures measure(const arma::vec& x, const NlpFunctionValues& values, const arma::vec& Lx) const;
   bool is_solved(const Measures& measures) const;
   std::string iterate();
+  bool bends_up(const arma::vec& dx, const arma::vec& W, double curvature) const;
   Step step_towards(const arma::vec& c);
   Step next_step();
   void shorten(Step& step);
@@ -168,10 +171,18 @@ IpsResult InteriorPoint::run() {
 
 /// Takes a step; says what keeps it from doing so.
 std::string InteriorPoint::iterate() {
-  const double curvature = settings_.steady ? steadying_curvature : 0.0;
-  if (!newton_->factorise(slopes_, at_.mu / at_.z, curvature)) return "its equations are singular";
-  Step step = next_step();
-  if (!step.x.is_finite() || !step.lam.is_finite()) return "its equations are singular";
+  constexpr double first_curvature = 1e-4;
+  constexpr double most_curvature = 10.0;
+  const arma::vec W = at_.mu / at_.z;
+  Step step;
+  double curvature = settings_.steady ? steadying_curvature : 0.0;
+  while (true) {
+    if (!newton_->factorise(slopes_, W, curvature)) return "its equations are singular";
+    step = next_step();
+    if (!step.x.is_finite() || !step.lam.is_finite()) return "its equations are singular";
+    if (bends_up(step.x, W, curvature) || curvature > most_curvature) break;
+    curvature = std::max(first_curvature, 10.0 * curvature);
+  }
   if (settings_.step_control) shorten(step);
   const double primal = step_to_boundary(at_.z, step.z);
   const double dual = step_to_boundary(at_.mu, step.mu);
@@ -181,6 +192,12 @@ std::string InteriorPoint::iterate() {
   at_.mu += dual * step.mu;
   problem_.evaluate(at_.x, values_);
   return {};
+}
+
+/// Whether the Lagrangian with its barriers does so along dx.
+bool InteriorPoint::bends_up(const arma::vec& dx, const arma::vec& W, double curvature) const {
+  const arma::vec dh = slopes_.Jh * dx;
+  return arma::dot(dx, slopes_.H * dx) + arma::dot(W % dh, dh) + curvature * arma::dot(dx, dx) >= 0.0;
 }
 
 Step InteriorPoint::step_towards(const arma::vec& c) {
