@@ -73,6 +73,19 @@ def test_a_step_beyond_the_grid_is_named(study):
     assert error.value.__notes__ == ["Time step 7 is beyond the 2 steps of the grid"]
 
 
+def test_a_capacity_node_beyond_the_grid_is_named():
+    options = pz.OptimalPowerFlowOptions(dispatch_mode=pz.OpfDispatchMode.NodalCapacity, capacity_nodes_idx_in=[5])
+    with pytest.raises(IndexError) as error:
+        pz.optimal_power_flow(village(), options)
+    assert error.value.__notes__ == ["Capacity node 5 is beyond the 2 buses of the grid"]
+
+
+def test_a_grid_without_buses_has_no_dispatch_without_a_network_either():
+    for grouping in (pz.ZonalGrouping.NoGrouping, pz.ZonalGrouping.All):
+        options = pz.OptimalPowerFlowOptions(zonal_grouping=grouping)
+        assert not pz.optimal_power_flow(pz.MultiCircuit(), options).converged.any()
+
+
 def test_a_million_threads_take_no_more_memory_than_a_few():
     grid = village(nt=3)
     grid.add_battery(pz.Battery(nt=3, bus=grid.buses[1]))

@@ -8,8 +8,10 @@
 #include <iostream>
 #include <limits>
 #include <mutex>
+#include <stdexcept>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
@@ -93,6 +95,10 @@ void add_nodal_capacity(OpfStep& step) {
   const double sign = step.options.nodal_capacity_sign >= 0.0 ? 1.0 : -1.0;
   const arma::uvec nodes = step.options.capacity_nodes_idx_in.value_or(arma::uvec());
   for (std::size_t k = 0; k < nodes.n_elem; ++k) {
+    if (nodes[k] >= step.nc.bus_data.nbus) {
+      throw Noted(std::out_of_range("LpMat: index out of range"),
+                  std::format("Capacity node {} is beyond the {} buses of the grid", nodes[k], step.nc.bus_data.nbus));
+    }
     const std::size_t bus = step.merged_bus(nodes[k]);
     LpAtom& balance = step.vars.bus_vars.bus_balance.at(step.t, bus);
     if (!step.nc.bus_data.active[bus]) continue;
@@ -115,6 +121,7 @@ arma::vec area_requirements(const MultiCircuit& grid, std::size_t t) {
 
 void add_network(OpfStep& step) {
   if (step.options.zonal_grouping != ZonalGrouping::NoGrouping) {
+    if (step.nc.bus_data.nbus == 0) return;
     step.vars.bus_vars.kirchhoff.at(step.t, 0) =
         step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_balance.rowSum(step.t) == 0.0);
     return;
