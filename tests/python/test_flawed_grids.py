@@ -86,6 +86,25 @@ def test_a_grid_without_buses_has_no_dispatch_without_a_network_either():
         assert not pz.optimal_power_flow(pz.MultiCircuit(), options).converged.any()
 
 
+def test_a_shunt_without_a_bus_takes_nothing():
+    grid = village()
+    grid.add_shunt(pz.Shunt(nt=2, G=float("inf")))
+    assert pz.optimal_power_flow(grid).converged.all()
+
+
+def test_prices_that_stand_for_never_are_no_obstacle():
+    grid = pz.MultiCircuit()
+    town = pz.Bus(is_slack=True)
+    grid.add_bus(town)
+    for cost, most in ((20.0, 50.0), (50.0, 50.0), (1e11, 500.0)):
+        grid.add_generator(pz.Generator(nt=1, bus=town, Pmin=10.0, Pmax=most, Cost=cost))
+    grid.add_load(pz.Load(nt=1, bus=town, P=33.0, Cost=1e11))
+    options = pz.OptimalPowerFlowOptions(dispatch_mode=pz.OpfDispatchMode.UnitCommitment)
+    results = pz.optimal_power_flow(grid, options)
+    assert results.generator_power[0].tolist() == pytest.approx([33, 0, 0])
+    assert results.bus_shadow_prices[0, 0] == pytest.approx(20)
+
+
 def test_a_million_threads_take_no_more_memory_than_a_few():
     grid = village(nt=3)
     grid.add_battery(pz.Battery(nt=3, bus=grid.buses[1]))

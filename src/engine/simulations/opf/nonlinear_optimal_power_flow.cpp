@@ -25,9 +25,10 @@ bool is_live(const NumericalCircuit& island) {
 /// Nobody supplies the loads of an island without units.
 void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowResults& results) {
   const LoadData& loads = island.load_data;
-  const arma::vec P = arma::real(loads.S) % arma::conv_to<arma::vec>::from(loads.active);
+  const arma::uvec active = arma::find(loads.active);
+  const arma::vec P = arma::real(loads.S.elem(active));
   if (!arma::any(P)) return;
-  for (std::size_t k = 0; k < loads.nelm; ++k) results.load_shedding(loads.original_idx[k], 0) = P[k];
+  for (std::size_t k = 0; k < active.n_elem; ++k) results.load_shedding(loads.original_idx[active[k]], 0) = P[k];
   log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0], double_to_text(arma::accu(P)));
 }
 

@@ -59,7 +59,7 @@ void add_shunts(OpfStep& step) {
   const std::vector<bool> is_live = find_live_buses(step.nc);
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
     const arma::sword bus = shunts.bus_idx[i];
-    if (G[i] == 0.0 || !is_live[bus]) continue;
+    if (!shunts.active[i] || G[i] == 0.0 || !is_live[bus]) continue;
     step.add_demand(bus, step.per_unit(G[i]) * std::norm(step.nc.bus_data.Vbus[bus]));
   }
 }
