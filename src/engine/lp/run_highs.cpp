@@ -58,6 +58,7 @@ HighsStatus run_without_presolve(Highs& highs) {
   // of their rounded bounds is integer by itself.
   if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
   highs.setOptionValue("mip_heuristic_run_feasibility_jump", false);  // which may read beyond its arrays
+  highs.setOptionValue("mip_detect_symmetry", false);  // takes longer than it saves, and hears no user meanwhile
   // These solve smaller models with the presolve that errs, and that may end the process.
   highs.setOptionValue("mip_heuristic_run_rins", false);
   highs.setOptionValue("mip_heuristic_run_rens", false);
