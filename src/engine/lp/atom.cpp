@@ -62,6 +62,11 @@ LpExp& operator+=(LpExp& expression, const LpAtom& atom) {
   return expression;
 }
 
+LpExp& operator-=(LpExp& expression, const LpAtom& atom) {
+  LpAtom::addAtomToExp(expression, atom, -1.0);
+  return expression;
+}
+
 std::uint64_t LpMat::position(std::uint64_t row, std::uint64_t column) const {
   if (row >= n_rows || column >= n_cols) throw std::out_of_range("LpMat: index out of range");
   return column * n_rows + row;

@@ -39,6 +39,7 @@ struct LpAtom {
 };
 
 LpExp& operator+=(LpExp& expression, const LpAtom& atom);
+LpExp& operator-=(LpExp& expression, const LpAtom& atom);
 
 /// A table of atoms; all are the number 0 at first.
 struct LpMat {

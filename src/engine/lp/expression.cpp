@@ -32,7 +32,7 @@ LpExp LpExp::fromVar(const LpVar& var, double offset) {
 
 LpExp LpExp::fromTerm(std::uint64_t column, double coefficient, double offset) {
   LpExp expression(offset);
-  expression.coefficients.emplace(column, coefficient);
+  expression.coefficients.try_emplace(column, coefficient);
   return expression;
 }
 
@@ -88,7 +88,9 @@ LpExp& LpExp::operator*=(double factor) {
 LpExp& LpExp::operator/=(double divisor) { return *this *= inverse(divisor, "LpExp /="); }
 
 void LpExp::prune_zeros(double eps) {
-  phmap::erase_if(coefficients, [eps](const auto& term) { return std::abs(term.second) <= eps; });
+  for (auto* term = coefficients.end(); term != coefficients.begin();) {
+    if (std::abs((--term)->second) <= eps) coefficients.erase(term);
+  }
 }
 
 std::string LpExp::toString(const std::vector<LpVarPtr>& vars, bool sorted) const {

@@ -41,7 +41,7 @@ void add_losses(OpfStep& step, std::size_t i) {
   vars.losses.at(step.t, i) = losses;
   step.objective += losses;
   for (const arma::sword bus : {branches.F[i], branches.T[i]}) {
-    step.vars.bus_vars.bus_balance.at(step.t, bus).ensureMutableExp().addExp(losses, -0.5);
+    step.balances[bus].addExp(losses, -0.5);
   }
 }
 
@@ -55,9 +55,9 @@ void add_overload(OpfStep& step, std::size_t i) {
   vars.flow_slack_pos.at(step.t, i) = pos;
   vars.flow_slack_neg.at(step.t, i) = neg;
   step.add_cst("flow_limit_", i, vars.flows.at(step.t, i) + pos - neg - within == 0.0);
-  const LpExp cost = branches.overload_cost[i] * (pos + neg);
-  vars.overload_cost.at(step.t, i) = cost;
+  LpExp cost = branches.overload_cost[i] * (pos + neg);
   step.objective += cost;
+  vars.overload_cost.at(step.t, i) = std::move(cost);
 }
 
 }  // namespace
@@ -69,12 +69,11 @@ void add_branches(OpfStep& step) {
   for (std::size_t i = 0; i < branches.nelm; ++i) {
     vars.rates(step.t, i) = branches.rates[i];
     if (!branches.active[i]) continue;
-    const auto difference = [&](const LpMat& of) {
-      return of.at(step.t, branches.F[i]) - of.at(step.t, branches.T[i]).toExp();
-    };
-    const BusVars& buses = step.vars.bus_vars;
-    vars.flows.at(step.t, i) =
-        b[i] * (branches.dc[i] ? difference(buses.vm) : difference(buses.va) - phase_shift(step, i));
+    const LpMat& potential = branches.dc[i] ? step.vars.bus_vars.vm : step.vars.bus_vars.va;
+    LpExp flow = potential.at(step.t, branches.F[i]);
+    flow -= potential.at(step.t, branches.T[i]);
+    if (!branches.dc[i]) flow -= phase_shift(step, i);
+    vars.flows.at(step.t, i) = b[i] * std::move(flow);
     step.add_transfer(branches.F[i], branches.T[i], vars.flows.at(step.t, i));
     if (step.options.add_losses_approximation) add_losses(step, i);
     if (branches.monitor_loading[i] && branches.rates[i] < unlimited_rate) add_overload(step, i);
@@ -86,9 +85,9 @@ void add_nodal_balance(OpfStep& step) {
   BusVars& vars = step.vars.bus_vars;
   for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
     if (!buses.active[bus]) continue;
-    const LpExp balance = vars.bus_balance.at(step.t, bus);
+    LpExp& balance = step.balances[bus];
     if (!balance.coefficients.empty()) {
-      vars.kirchhoff.at(step.t, bus) = step.add_cst("kirchhoff_", bus, balance == 0.0);
+      vars.kirchhoff.at(step.t, bus) = step.add_cst("kirchhoff_", bus, std::move(balance) == 0.0);
       continue;
     }
     const LpAtom& va = vars.va.at(step.t, bus);

@@ -100,13 +100,11 @@ void add_nodal_capacity(OpfStep& step) {
                   std::format("Capacity node {} is beyond the {} buses of the grid", nodes[k], step.nc.bus_data.nbus));
     }
     const std::size_t bus = step.merged_bus(nodes[k]);
-    LpAtom& balance = step.vars.bus_vars.bus_balance.at(step.t, bus);
     if (!step.nc.bus_data.active[bus]) continue;
     const LpVarPtr capacity = step.add_var("nodal_capacity_", k, 0.0, most);
     const LpExp power = sign * LpExp(capacity);
     step.objective.addTerm(*capacity, -worth);
     step.vars.nodal_capacity.at(step.t, k) = power;
-    balance += power;
     step.vars.bus_vars.bus_injection.at(step.t, bus) += power;
   }
 }
@@ -123,9 +121,10 @@ void add_network(OpfStep& step) {
   if (step.options.zonal_grouping != ZonalGrouping::NoGrouping) {
     if (step.nc.bus_data.nbus == 0) return;
     step.vars.bus_vars.kirchhoff.at(step.t, 0) =
-        step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_balance.rowSum(step.t) == 0.0);
+        step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_injection.rowSum(step.t) == 0.0);
     return;
   }
+  step.balances = step.vars.bus_vars.bus_injection.rowExps(step.t);
   add_hvdc_links(step);
   add_vsc_converters(step);
   add_branches(step);
@@ -247,7 +246,7 @@ void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity) add_nodal_capacity(step);
   add_network(step);
   copy_to_merged_buses(step);
-  group.objective += step.hours * hourly_cost;
+  group.objective.addExp(hourly_cost, step.hours);
   if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
   timing.print(at_step + "physics_s", false, group.model);
 }

@@ -44,9 +44,9 @@ void add_loads(OpfStep& step) {
       const LpVarPtr shedding = step.add_var("load_shedding_", i, 0.0, std::abs(D));
       vars.shedding.at(step.t, i) = shedding;
       vars.p.at(step.t, i) = D > 0.0 ? D - LpExp(shedding) : D + LpExp(shedding);
-      const LpExp cost = loads.cost[i] * LpExp(shedding);
+      LpExp cost = loads.cost[i] * LpExp(shedding);
       step.objective += cost;
-      vars.cost.at(step.t, i) = cost;
+      vars.cost.at(step.t, i) = std::move(cost);
     }
     step.add_demand(loads.bus_idx[i], vars.p.at(step.t, i));
   }

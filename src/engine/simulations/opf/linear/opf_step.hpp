@@ -36,6 +36,7 @@ struct OpfStep {
   LinearOpfVars& vars;
   LpExp& objective;  // of an hour
   Logger& log;
+  std::vector<LpExp> balances = {};  // all that enters each bus, while the network is added
 
   double per_unit(double value) const { return value / nc.Sbase; }
   /// What is paid once, such as a start, however long the step lasts.

@@ -11,15 +11,12 @@ namespace zelk {
 // is a number until a block makes it a variable, an expression or a constraint. Powers are per unit, angles in radians.
 
 struct BusVars {
-  LpMat va;              // angle of an AC bus
-  LpMat vm;              // voltage of a DC bus
-  LpMat bus_injection;   // what units and capacity nodes feed in, less what loads and shunts draw
-  LpMat bus_generation;  // of it, what generators and batteries feed in
-  LpMat bus_balance;     // all that enters the bus; its sum has to be 0
-  LpMat kirchhoff;       // the row that says so: its dual is the price
+  LpMat va;             // angle of an AC bus
+  LpMat vm;             // voltage of a DC bus
+  LpMat bus_injection;  // what units and capacity nodes feed in, less what loads and shunts draw
+  LpMat kirchhoff;      // the row that says that all that enters the bus sums up to 0: its dual is the price
 
-  BusVars(std::size_t nt, std::size_t n)
-      : va(nt, n), vm(nt, n), bus_injection(nt, n), bus_generation(nt, n), bus_balance(nt, n), kirchhoff(nt, n) {}
+  BusVars(std::size_t nt, std::size_t n) : va(nt, n), vm(nt, n), bus_injection(nt, n), kirchhoff(nt, n) {}
 };
 
 struct LoadVars {
