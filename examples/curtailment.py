@@ -59,7 +59,7 @@ for line in grid.lines:
 
 produced = sum(sum(unit.P.to_list()) for unit in grid.generators)
 print(f"\n\nWind and sun could deliver {produced:.0f} MWh in a week; {wasted:.0f} MWh of them are curtailed.\n")
-print(f"{'A third more on the line':<28}{'rating':>8}{'saves':>12}")
+print(f"{'A third more on the line':<28}{'rating':>8}{'saves':>14}")
 for name, rate, saved in sorted(rows, key=lambda row: -row[2]):
     text = f"{saved:.0f} MWh" if saved > 0.01 * wasted else "next to none"
-    print(f"{name:<28}{rate:>5.0f} MW{text:>12}")
+    print(f"{name:<28}{rate:>5.0f} MW{text:>14}")
