@@ -50,6 +50,7 @@ def test_what_stays_overloaded_is_named():
     assert not results.solved and not results.displacements.any()
     (entry,) = results.logger.entries
     assert entry.device == "north@t=0" and entry.device_property == "after south trips"
+    assert "north@t=0 150.00 MVA after south trips 115.00 MVA" in entry.toString()
 
 
 def test_every_hour_and_one_of_them_agree():

@@ -78,40 +78,38 @@ class Curtailment {
     if (!loads_.restore()) return false;
     if (!last_->findings.is_safe()) fleet_ = start_;
     relieves_at_once_ = false;
-    compromises_ = 0;
+    best_.reset();
     return true;
   }
 
   /// Relief that does more harm than good sees too little of the grid.
   void compare_with_best() {
-    if (loads_.factor() != 1.0) return;
-    if (!best_ || last_->findings.harm() < best_->findings.harm()) {
-      best_ = last_;
-    } else if (last_->findings.harm() > best_->findings.harm()) {
-      relieves_at_once_ = true;
-    }
+    constexpr double worthwhile = 0.01;  // share of the overloads
+    using Harm = std::pair<std::size_t, double>;
+    const Harm harm = last_->findings.harm();
+    const Harm least = best_ ? best_->findings.harm() : Harm(-1, 0.0);
+    rounds_in_vain_ = harm < Harm(least.first, (1.0 - worthwhile) * least.second) ? 0 : rounds_in_vain_ + 1;
+    if (harm > least) relieves_at_once_ = true;
+    if (harm < least) best_ = last_;
   }
 
   /// After a safe dispatch. False when there is nothing to make better.
   bool settle() {
     constexpr int most_returns = 5;
     safe_ = fleet_.p;
+    rounds_in_vain_ = 0;
     return returns_++ < most_returns && give_back();
   }
 
   bool relieve_all() {
-    constexpr int most_compromises = 10;
+    constexpr int most_rounds_in_vain = 3;
     if (!relieves_at_once_ && relieve_one_by_one()) {
       loads_.follow(fleet_);
       return true;
     }
     relieves_at_once_ = true;
-    const auto find = [&](bool may_leave_overloads) {
-      return find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles,
-                                    options_.ptdf_threshold, may_leave_overloads);
-    };
-    auto p = find(false);
-    if (!p && compromises_++ < most_compromises) p = find(true);
+    if (rounds_in_vain_ > most_rounds_in_vain) return false;
+    const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
     if (!p || arma::approx_equal(*p, fleet_.p, "absdiff", nothing)) {
       trace_.tell_blocked(last_->findings);
       return false;
@@ -134,8 +132,11 @@ class Curtailment {
       Fleet relieved = fleet_;
       const double left = relieve(congestion, study_.roles, options_, relieved);
       trace_.tell_outcome(congestion, left);
-      if (left > 0.0) open.erase(worst);
-      if (left > 0.0 && options_.revert_blocked) continue;
+      if (left > 0.0) {
+        open.erase(worst);
+        relieves_at_once_ = true;  // what may be done about it is found with all others in view
+        continue;
+      }
       follow(congestions, fleet_, relieved.p - fleet_.p);
       fleet_ = std::move(relieved);
     }
@@ -190,13 +191,13 @@ class Curtailment {
     for (const Congestion& congestion : last_->findings.congestions) {
       if (!congestion.is_overload) continue;
       const bool is_hopeless = congestion.limit == 0.0;
+      const std::string when = congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid";
       log.add_error(is_hopeless ? "A branch stays overloaded: its reactive power alone exceeds the rating"
                     : was_stopped
                         ? "A branch was still overloaded when the relief ended"
                         : "A branch stays overloaded: no generator that may be redispatched relieves it further",
-                    at(branches_.names[congestion.branch]), std::format("{:.2f} MVA", congestion.size),
-                    std::format("{:.2f} MVA", congestion.rating), "Branch", "",
-                    congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid");
+                    at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
+                    std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
     }
   }
 
@@ -219,7 +220,7 @@ class Curtailment {
   std::optional<arma::vec> safe_;  // the last one that overloads nothing
   bool relieves_at_once_ = false;  // one by one has come to its end
   int returns_ = 0;
-  int compromises_ = 0;
+  int rounds_in_vain_ = 0;  // since the best dispatch
 };
 
 }  // namespace
