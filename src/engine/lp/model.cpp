@@ -38,7 +38,7 @@ LpModel& LpModel::operator=(LpModel other) noexcept {
 LpVarPtr LpModel::add_column(std::string name, double lb, double ub, bool is_int) {
   check_bounds(name, lb, ub);
   const auto idx = static_cast<std::int32_t>(vars_.size());
-  return vars_.emplace_back(std::make_shared<LpVar>(idx, std::move(name), lb, ub, is_int));
+  return vars_.emplace_back(var_blocks_.make(idx, std::move(name), lb, ub, is_int));
 }
 
 LpVarPtr LpModel::add_var(std::string name, double lb, double ub) { return add_column(std::move(name), lb, ub, false); }
@@ -49,7 +49,7 @@ LpCstPtr LpModel::add_cst(LpCst constraint, std::string name) {
   constraint.idx = constraints_.size();
   constraint.is_in_model = true;
   if (!name.empty()) constraint.name = std::move(name);
-  return constraints_.emplace_back(std::make_shared<LpCst>(std::move(constraint)));
+  return constraints_.emplace_back(row_blocks_.make(std::move(constraint)));
 }
 
 void LpModel::set_var_bounds(const LpVar& var, double lb, double ub) {

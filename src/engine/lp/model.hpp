@@ -6,6 +6,7 @@
 #include "engine/core/enumerations.hpp"
 #include "engine/lp/constraint.hpp"
 #include "engine/lp/result.hpp"
+#include "engine/lp/shared_blocks.hpp"
 
 namespace zelk {
 
@@ -67,6 +68,8 @@ class LpModel {
   LpVarPtr add_column(std::string name, double lb, double ub, bool is_int);
   void optimize(LpExp expression, LpSense sense);
 
+  SharedBlocks<LpVar> var_blocks_;
+  SharedBlocks<LpCst> row_blocks_;
   std::vector<LpVarPtr> vars_;
   std::vector<LpCstPtr> constraints_;
   LpExp objective_;
