@@ -1,5 +1,7 @@
 #include "engine/lp/model.hpp"
 
+#include <format>
+
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 
@@ -144,7 +146,8 @@ void bind_expression(py::class_<LpExp, LpExpPtr>& cls) {
       .def_readonly("coefficients", &LpExp::coefficients, "The factor of each variable.")
       .def("prune_zeros", &LpExp::prune_zeros, py::arg("eps"), "Removes the terms whose coefficient is at most eps.")
       .def("__str__", &LpExp::toString, "The terms as text. The first argument is the model's vars.")
-      .def("__repr__", &LpExp::toString);
+      .def("__repr__", &LpExp::toString)
+      .def("__repr__", [](const LpExp& e) { return std::format("<LpExp of {} terms>", e.coefficients.size()); });
   def_operators<LpExp>(cls);
   def_expression_sums<LpExp>(cls);
   def_expression_sums<LpVar>(cls);
@@ -169,7 +172,8 @@ void bind_constraint(py::class_<LpCst, LpCstPtr>& cls) {
       .def_readonly("expr", &LpCst::expr, "The left-hand side, as a view: 1 * expr is a copy.")
       .def_readonly("idx", &LpCst::idx, "Position in the model.")
       .def("__str__", &LpCst::toString, "The row as text. The argument is the model's vars.")
-      .def("__repr__", &LpCst::toString);
+      .def("__repr__", &LpCst::toString)
+      .def("__repr__", [](const LpCst& c) { return std::format("<LpCst of {} terms>", c.expr.coefficients.size()); });
 }
 
 /// Takes the terms and the name out of the constraint, unless a model holds it.

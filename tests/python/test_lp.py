@@ -156,6 +156,7 @@ def test_names_of_the_layer():
     assert (str(free), free.lb, free.ub, free.is_int) == ("x3", 1e-20, 1e20, True)
     assert pz.LpResult(n_col=2, n_row=3).row_dual == [0, 0, 0]
     assert repr(pz.LpModel("m")) == "m"
+    assert (repr(free + 1.0), repr(free <= 1.0)) == ("<LpExp of 1 terms>", "<LpCst of 1 terms>")
 
 
 def test_a_talkative_solve_prints_its_steps_in_order():
