@@ -699,6 +699,36 @@ TEST_CASE("transformers that ask for more than the grid can give end at their li
   }
 }
 
+TEST_CASE("a tap that cannot raise a voltage far enough does not lower it") {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto middle = add_bus(grid, {.name = "B2"});
+  const auto load = add_bus(grid, {.name = "B3"});
+  add_line(grid, {.name = "L12", .bus_from = source, .bus_to = middle, .r = 0.02, .x = 0.2});
+  for (const char* name : {"T1", "T2"}) {
+    add_transformer(grid, {.name = name,
+                           .bus_from = middle,
+                           .bus_to = load,
+                           .r = 0.001,
+                           .x = 0.02,
+                           .tap_module_max = 1.2,
+                           .tap_module_min = 0.8});
+  }
+  add_load(grid, {.bus = load, .P = 50.0, .Q = 20.0});
+  // Any difference between the taps drives a current around both transformers, which pulls the voltage down.
+  const double highest = std::abs(solve(grid).results.V[1]);
+  const auto& regulating = grid.transformers[0];
+  regulating->tap_module_control_mode.fill(TapModuleControl::Vm);
+  regulating->regulation_bus = middle;
+  for (const double vset : {1.0, 1.03}) {
+    CAPTURE(vset);
+    regulating->vset.fill(vset);
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[1]) > highest - 0.005);
+  }
+}
+
 TEST_CASE("a tap that regulates comes back into its range from wherever it stands") {
   MultiCircuit grid = regulated_load();
   grid.transformers[0]->tap_module.fill(0.7);

@@ -7,6 +7,10 @@
 //
 // Where the set points of all devices together are too far for a solver, the devices first rest. From that solution
 // they go towards their set points in strides, and stop at the limits that they meet on the way.
+//
+// Beside other branches a tap raises a voltage up to a point, and from there on lowers it again. A solver that looks
+// for more than there is ends at the limit beyond that point. From there the tap goes back in strides, as far as it
+// helps.
 
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
 
@@ -113,19 +117,21 @@ bool DeviceLimits::retreat(IslandProblem& problem) {
 }
 
 /// Devices that were on their way take shorter steps; where these have become too short, they stay where they are. So
-/// does a device that has just left its limit. False when there is no way from the last solution.
+/// does a device that has just left its limit and cannot rest. False when there is no way from the last solution.
 bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
   constexpr int most_returns = 12;
   constexpr double smallest_stride = 1.0 / 200.0;
-  if (last_.empty() || ++returns_ > most_returns) return false;
+  if (last_.empty() || ++returns_ > 2 * most_returns) return false;
   has_gone_back_ = true;
   bool were_underway = false;
   for (std::size_t i = 0; i < controls.size(); ++i) {
-    const bool was_resting = last_[i].state == DeviceControl::resting && controls[i].state != DeviceControl::resting;
-    were_underway = were_underway || was_resting || is_underway(controls[i], i);
+    const bool was_following = last_[i].state == DeviceControl::following;
+    const bool has_set_out = controls[i].can_rest && !was_following && controls[i].state != last_[i].state;
+    const bool was_underway = was_following && last_[i].wanted != set_points_[i];
+    were_underway = were_underway || has_set_out || was_underway || is_underway(controls[i], i);
   }
   stride_ /= 2.0;
-  const bool stay = !were_underway || stride_ < smallest_stride;
+  const bool stay = !were_underway || stride_ < smallest_stride || returns_ > most_returns;
   if (stay) stride_ = 1.0;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
@@ -133,6 +139,7 @@ bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
     control.is_left = control.is_left || (stay && was_released);
     control.state = last_[i].state;
     control.wanted.value = last_[i].wanted;
+    control.releases = last_[i].releases;
     if (stay && is_underway(control, i)) park(control, set_points_[i]);
   }
   return true;
@@ -158,7 +165,9 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
   failures_ = 0;
   last_u_ = problem.devices.u;
   last_.clear();
-  for (const DeviceControl& control : controls) last_.push_back({control.state, control.wanted.value});
+  for (const DeviceControl& control : controls) {
+    last_.push_back({control.state, control.wanted.value, control.releases});
+  }
   if (!std::exchange(has_gone_back_, false)) stride_ = std::min(2.0 * stride_, 1.0);
   std::vector<std::size_t> resting;
   bool go_on = false;
@@ -183,6 +192,7 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
     if (move.control->state >= 0) ++move.control->releases;
     move.control->state = move.to;
     move.control->is_left = move.to == DeviceControl::resting;
+    if (move.to == DeviceControl::following && move.control->can_rest) follow(controls, move.control - controls.data());
   }
   return true;
 }

@@ -53,6 +53,7 @@ class DeviceLimits {
   struct Stand {
     int state;
     double wanted;
+    int releases;
   };
 
   PfAcDcWithNegativePoles& formulation_;
