@@ -64,9 +64,10 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
 
   // Threads share the steps. Where there are too few for them, they share the outages of each.
   constexpr std::size_t most_steps_at_once = 32;
+  constexpr std::size_t blocks_per_thread = 4;
   const unsigned threads = requested_threads(n_threads);
   const bool shares_steps = times.size() >= threads;
-  const auto blocks = cut(times.size(), shares_steps ? threads : times.size(), most_steps_at_once);
+  const auto blocks = cut(times.size(), shares_steps ? blocks_per_thread * threads : times.size(), most_steps_at_once);
   std::vector<ContingencyResultsReport> reports(times.size());
   Logger log = logger;
   log.merge(study.log);
