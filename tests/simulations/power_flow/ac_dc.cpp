@@ -729,6 +729,30 @@ TEST_CASE("a tap that cannot raise a voltage far enough does not lower it") {
   }
 }
 
+TEST_CASE("a tap that hardly moves the voltage it regulates leaves that of the load behind it alone") {
+  MultiCircuit grid = two_buses();
+  grid.lines[0]->R = 0.0001;
+  grid.lines[0]->X = 0.001;
+  const auto load = add_bus(grid, {.name = "B3"});
+  const auto transformer = add_transformer(grid, {.name = "T",
+                                                  .bus_from = grid.buses[1],
+                                                  .bus_to = load,
+                                                  .r = 0.002,
+                                                  .x = 0.03,
+                                                  .tap_module_max = 1.2,
+                                                  .tap_module_min = 0.8});
+  transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+  transformer->regulation_bus = grid.buses[1];
+  add_load(grid, {.bus = load, .P = 50.0, .Q = 20.0});
+  for (const double vset : {0.98, 1.02}) {
+    CAPTURE(vset);
+    transformer->vset.fill(vset);
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(results.tap_module[1] == doctest::Approx(1.0));
+  }
+}
+
 TEST_CASE("a tap that regulates comes back into its range from wherever it stands") {
   MultiCircuit grid = regulated_load();
   grid.transformers[0]->tap_module.fill(0.7);

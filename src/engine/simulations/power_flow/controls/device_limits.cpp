@@ -238,7 +238,7 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
     const Move move = most_exceeded(control, noise, 0.0, {});
     return move.to == DeviceControl::following ? std::nullopt : std::optional(move);
   }
-  constexpr double no_influence = 1e-7;
+  constexpr double no_influence = 1e-4;  // a tap that went through all its range for less would only harm others
   const arma::vec dx = responses.of(number);
   if (dx.is_empty()) return std::nullopt;
   const double slope = formulation_.slope(control.wanted, dx);
