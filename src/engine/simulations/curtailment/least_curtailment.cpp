@@ -1,7 +1,9 @@
 #include "engine/simulations/curtailment/least_curtailment.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
+#include <ranges>
 
 #include "engine/lp/model.hpp"
 
@@ -30,63 +32,132 @@ bool takes_part(const std::vector<Congestion>& congestions, arma::sword bus, dou
          });
 }
 
+/// The program with the limits that have been broken so far: the few that bind keep most others.
+class LeastCurtailment {
+ public:
+  LeastCurtailment(const std::vector<Congestion>& congestions, const Fleet& fleet, const arma::vec& initial,
+                   const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options)
+      : congestions_(congestions), fleet_(fleet), start_(fleet.p), is_limited_(congestions.size()) {
+    for (std::size_t i = 0; i < roles.size(); ++i) {
+      if (!fleet.is_in_service[i] || !takes_part(congestions, fleet.bus[i], options.ptdf_threshold)) continue;
+      const double below = roles[i].tier == Tier::Never ? 0.0 : std::max(initial[i] - fleet.pmin[i], 0.0);
+      const double above = std::max(fleet.p[i] - initial[i], 0.0);
+      if (fleet.is_started[i] || (below == 0.0 && above == 0.0)) continue;
+      start_[i] = initial[i];
+      units_.push_back({i, model_.add_var("lowered", 0.0, below), model_.add_var("raised", 0.0, above)});
+      cost_.addTerm(*units_.back().lowered, 1.0 + cost_of_tier * static_cast<double>(roles[i].tier));
+      cost_.addTerm(*units_.back().raised, cost_of_raising);
+    }
+    p_ = start_;
+    add_broken_limits();
+  }
+
+  const arma::vec& p() const { return p_; }
+
+  /// False when the solver finds no answer.
+  bool solve() {
+    do {
+      if (!solve_once()) return false;
+    } while (add_broken_limits());
+    return true;
+  }
+
+  /// What stays overloaded is worth no more than `effort`. A branch that does so does it after many outages, which are
+  /// worth one effort together. False when nothing stays.
+  bool give_in(double effort) {
+    std::map<arma::uword, std::vector<Limit*>> rest;
+    for (Limit& limit : limits_) {
+      if (result_.getPrimal(*limit.overload) > nothing) rest[congestions_[limit.congestion].branch].push_back(&limit);
+    }
+    for (const auto& [branch, of_branch] : rest) {
+      for (Limit* limit : of_branch) limit->price = effort / static_cast<double>(of_branch.size());
+    }
+    return !rest.empty();
+  }
+
+ private:
+  struct Limit {
+    std::size_t congestion;
+    LpVarPtr overload;
+    double price = price_of_overload;
+  };
+
+  bool solve_once() {
+    LpExp total = cost_;
+    for (const Limit& limit : limits_) total.addTerm(*limit.overload, limit.price);
+    model_.minimize(std::move(total));
+    result_ = model_.solve(MIPSolvers::HIGHS, false, 1);
+    if (!result_.optimal) return false;
+    p_ = start_;
+    for (const auto& [i, lowered, raised] : units_) p_[i] += result_.getPrimal(*raised) - result_.getPrimal(*lowered);
+    return true;
+  }
+
+  /// MW by which the dispatch at hand exceeds the limit.
+  double excess(const Congestion& congestion) const {
+    double flow = congestion.flow;
+    for (const Unit& unit : units_) {
+      const auto i = unit.generator;
+      flow += congestion.sensitivity[fleet_.bus[i]] * (p_[i] - fleet_.p[i]);
+    }
+    return (congestion.flow < 0.0 ? -flow : flow) - congestion.limit;
+  }
+
+  /// Adds the limits of each branch that are broken most: whatever fails, about the same units relieve it. Each time
+  /// they are twice as many, as nothing may help some branches. False when only limits that the program has are broken.
+  bool add_broken_limits() {
+    std::map<arma::uword, std::vector<std::pair<double, std::size_t>>> broken;
+    for (std::size_t m = 0; m < congestions_.size(); ++m) {
+      const double above = is_limited_[m] ? 0.0 : excess(congestions_[m]);
+      if (above > nothing) broken[congestions_[m].branch].emplace_back(-above, m);
+    }
+    for (auto& [branch, of_branch] : broken) {
+      std::ranges::sort(of_branch);
+      for (const auto& [above, m] : of_branch | std::views::take(most_of_branch_)) add_limit(m);
+    }
+    most_of_branch_ *= 2;
+    return !broken.empty();
+  }
+
+  void add_limit(std::size_t m) {
+    const Congestion& congestion = congestions_[m];
+    LpExp flow = congestion.flow;
+    for (const auto& [i, lowered, raised] : units_) {
+      const double sensitivity = congestion.sensitivity[fleet_.bus[i]];
+      flow.offset += sensitivity * (start_[i] - fleet_.p[i]);
+      flow.addTerm(*raised, sensitivity);
+      flow.addTerm(*lowered, -sensitivity);
+    }
+    const bool is_reverse = congestion.flow < 0.0;
+    limits_.push_back({m, model_.add_var("overload", 0.0)});
+    flow.addTerm(*limits_.back().overload, is_reverse ? 1.0 : -1.0);
+    model_.add_cst(is_reverse ? std::move(flow) >= -congestion.limit : std::move(flow) <= congestion.limit);
+    is_limited_[m] = true;
+  }
+
+  const std::vector<Congestion>& congestions_;
+  const Fleet& fleet_;
+  LpModel model_;
+  LpExp cost_;
+  std::vector<Unit> units_;
+  arma::vec start_;
+  arma::vec p_;  // the best dispatch so far
+  LpResult result_{0, 0};
+  std::vector<Limit> limits_;
+  Bits is_limited_;  // whether the program has the limit of a congestion
+  std::size_t most_of_branch_ = 1;
+};
+
 }  // namespace
 
 std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Fleet& fleet,
                                                 const arma::vec& initial, const std::vector<GeneratorRole>& roles,
                                                 const CurtailmentOptions& options) {
-  LpModel model;
-  LpExp cost;
-  std::vector<Unit> units;
-  arma::vec start = fleet.p;
-  for (std::size_t i = 0; i < roles.size(); ++i) {
-    if (!fleet.is_in_service[i] || !takes_part(congestions, fleet.bus[i], options.ptdf_threshold)) continue;
-    const double below = roles[i].tier == Tier::Never ? 0.0 : std::max(initial[i] - fleet.pmin[i], 0.0);
-    const double above = std::max(fleet.p[i] - initial[i], 0.0);
-    if (fleet.is_started[i] || (below == 0.0 && above == 0.0)) continue;
-    start[i] = initial[i];
-    units.push_back({i, model.add_var("lowered", 0.0, below), model.add_var("raised", 0.0, above)});
-    cost.addTerm(*units.back().lowered, 1.0 + cost_of_tier * static_cast<double>(roles[i].tier));
-    cost.addTerm(*units.back().raised, cost_of_raising);
-  }
-  std::vector<LpVarPtr> overloads;
-  for (const Congestion& congestion : congestions) {
-    LpExp flow = congestion.flow;
-    for (const auto& [i, lowered, raised] : units) {
-      const double sensitivity = congestion.sensitivity[fleet.bus[i]];
-      flow.offset += sensitivity * (start[i] - fleet.p[i]);
-      flow.addTerm(*raised, sensitivity);
-      flow.addTerm(*lowered, -sensitivity);
-    }
-    const bool is_reverse = congestion.flow < 0.0;
-    overloads.push_back(model.add_var("overload", 0.0));
-    flow.addTerm(*overloads.back(), is_reverse ? 1.0 : -1.0);
-    model.add_cst(is_reverse ? std::move(flow) >= -congestion.limit : std::move(flow) <= congestion.limit);
-  }
-
-  const auto solve = [&](const std::vector<double>& prices) {
-    LpExp total = cost;
-    for (std::size_t m = 0; m < overloads.size(); ++m) total.addTerm(*overloads[m], prices[m]);
-    model.minimize(std::move(total));
-    return model.solve(MIPSolvers::HIGHS, false, 1);
-  };
-  std::vector<double> prices(overloads.size(), price_of_overload);
-  LpResult result = solve(prices);
-  if (!result.optimal) return std::nullopt;
-  // A branch that stays overloaded does so after many outages: together they are worth one effort.
-  std::map<arma::uword, std::vector<std::size_t>> rest;
-  for (std::size_t m = 0; m < overloads.size(); ++m) {
-    if (result.getPrimal(*overloads[m]) > nothing) rest[congestions[m].branch].push_back(m);
-  }
+  LeastCurtailment program(congestions, fleet, initial, roles, options);
+  if (!program.solve()) return std::nullopt;
   const double effort = options.revert_blocked ? 0.0 : 1.0 / std::max(options.ptdf_threshold, 1e-3);
-  for (const auto& [branch, of_branch] : rest) {
-    for (const auto m : of_branch) prices[m] = effort / static_cast<double>(of_branch.size());
-  }
-  if (!rest.empty()) result = solve(prices);
-  if (!result.optimal) return std::nullopt;
-  arma::vec p = std::move(start);
-  for (const auto& [i, lowered, raised] : units) p[i] += result.getPrimal(*raised) - result.getPrimal(*lowered);
-  return p;
+  if (program.give_in(effort) && !program.solve()) return std::nullopt;
+  return program.p();
 }
 
 }  // namespace zelk

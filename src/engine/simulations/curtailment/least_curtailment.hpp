@@ -7,6 +7,8 @@
 //     minimise    Σ w_i (lowered)_i + ε (raised)_i + Σ c_m (overload)_m
 //     subject to  |flow_m + Σ_i σ_mi (raised - lowered)_i| ≤ limit_m + (overload)_m    for each branch m, intact or
 //     after an outage
+//
+// Each row has all generators, and few of them bind: only those enter that an answer without them breaks.
 
 #include "engine/simulations/curtailment/screening.hpp"
 
