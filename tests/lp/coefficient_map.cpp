@@ -26,6 +26,10 @@ TEST_CASE("coefficients are found, changed and removed like those of any map, ho
     }
     CHECK(std::map<std::uint64_t, double>(map.begin(), map.end()) == expected);
     CHECK(map.size() == expected.size());
+    const CoefficientMap taken = std::move(map);
+    CHECK(taken.size() == expected.size());
+    CHECK(map.empty());
+    map = taken;
     map.clear();
     CHECK(map.empty());
   }

@@ -21,9 +21,16 @@ class CoefficientMap {
   CoefficientMap() = default;
   CoefficientMap(const CoefficientMap& other)
       : few_(other.few_), n_few_(other.n_few_), many_(other.many_ ? std::make_unique<Many>(*other.many_) : nullptr) {}
-  CoefficientMap(CoefficientMap&&) = default;
+  /// Leaves the other one empty.
+  CoefficientMap(CoefficientMap&& other) noexcept
+      : few_(other.few_), n_few_(std::exchange(other.n_few_, 0)), many_(std::move(other.many_)) {}
   CoefficientMap& operator=(const CoefficientMap& other) { return *this = CoefficientMap(other); }
-  CoefficientMap& operator=(CoefficientMap&&) = default;
+  CoefficientMap& operator=(CoefficientMap&& other) noexcept {
+    few_ = other.few_;
+    n_few_ = std::exchange(other.n_few_, 0);
+    many_ = std::move(other.many_);
+    return *this;
+  }
 
   std::size_t size() const { return many_ ? many_->terms.size() : n_few_; }
   bool empty() const { return size() == 0; }

@@ -16,7 +16,7 @@ using Technologies = std::vector<std::string>;
 class CurtailmentOptions : public OptionsTemplate {
  public:
   double ptdf_threshold = 0.05;  // smallest effect of a bus on a flow with which its generators take part
-  std::uint64_t max_iter = 50;   // congestions that are relieved one after the other
+  std::uint64_t max_iter = 50;   // most times that the grid is looked at and relieved
   bool bag_buses = true;         // buses of about the same effect act together
   double bag_pct = 0.2;          // how much their effects may differ, as a share of the largest
   Technologies non_curtailed_techs{"Nuclear", "Other", "International Exchange", "Hydro", "Pumping"};
