@@ -107,7 +107,7 @@ void bind_bus() {
            "Get the voltage guess.\n\n:param use_stored_guess: Whether to use the stored guess.\n:param t_idx: Time "
            "index to read from the profiles.\n:return: Complex voltage guess.")
       .def(
-          "set_active_val", [](Bus& bus, bool val) { bus.active.fill(val); }, py::arg("val"),
+          "set_active_val", [](Bus& bus, bool val) { bus.active.fill(val); }, py::arg("val"), py::pos_only(),
           "set all the active profile values");
   def_fill(cls, "set_vm0_val", &Bus::Vm0, "set all the Vm0 profile values");
   def_fill(cls, "set_va0_val", &Bus::Va0, "set all the Va0 profile values");

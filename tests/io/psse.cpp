@@ -104,6 +104,12 @@ TEST_CASE("what a file lacks or has too much is told") {
                 {},
                 {"Induction machines are not converted|"}},
            Case{head + "0 / , BEGIN GNE DEVICE DATA\n'G','M',1\nQ", {}, {"GNE data is parsed but not converted|"}},
+           Case{
+               head +
+                   "0 / , BEGIN LOAD DATA\n1,'1',1,1,1,9,0,0,0,0,0,1,1,0,5,0,1\n1,'2',1,1,1,9,0,0,0,0,0,1,1,0,5,0,0\n" +
+                   "0\nQ / the end",
+               {},
+               {"Generation at loads is not converted|"}},
        }) {
     CAPTURE(c.text);
     Logger logger;
@@ -253,7 +259,7 @@ TEST_CASE("generators and switched shunts have columns of their own from version
            Case{33, "1,'1',8,5,10,0,1.05,3,174,0,1,0,0,1,1,100,20,8,1,1.0\n",
                 "2,2,0,1,1.06,0.94,3,100,'',19,2,10,1,-5\n"},
            Case{35, "1,'1',8,5,10,0,1.05,3,0,174,0,1,0,0,1,1,100,20,8,0,1,1.0\n",
-                "2,'1',2,0,1,1.06,0.94,3,0,100,'',19,1,2,10,1,1,-5\n"},
+                "2,'1',2,0,1,1.06,0.94,3,0,100,'',19,1,2,10,1,1,-5,0,3,7\n"},
        }) {
     CAPTURE(c.version);
     Logger logger;
@@ -444,16 +450,19 @@ TEST_CASE("DC links carry their schedule") {
     const char* group;
     const char* converters;  // IBUS, TYPE, MODE, DCSET, ACSET, losses, SMAX
     Numbers expected;        // Pset, Vset_f, Vset_t, rate
+    bool active = true;
   };
   for (const VscCase& c : {
            VscCase{30, "VSC DC LINE", "1,1,1,150,1.05,0,0,0,100\n3,2,1,-20,0.98,0,0,0,150\n", {-20, 1.05, 0.98, 150}},
            VscCase{33, "VOLTAGE SOURCE CONVERTER", "1,2,2,-209,0.95\n3,1,1,100,0.99\n", {209, 1.0, 0.99, 9999}},
+           VscCase{33, "VSC DC LINE", "1,0,1,150,1.05\n3,2,1,-20,0.98\n", {-20, 1.05, 0.98, 9999}, false},
        }) {
     CAPTURE(c.group);
     Logger logger;
     const MultiCircuit grid = read(c.version, c.group, "\"VSC, 1\",1,0.71\n" + std::string(c.converters), logger);
     const HvdcLine& link = *grid.hvdc_lines.at(0);
     CHECK(Numbers{link.Pset.get(0), link.Vset_f.get(0), link.Vset_t.get(0), link.rate().get(0)} == c.expected);
+    CHECK(link.active.get(0) == c.active);
     CHECK(logger.entries.empty());
   }
 }

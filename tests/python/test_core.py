@@ -104,6 +104,8 @@ def test_the_sparse_store_of_a_series_is_seen_in_place():
         series.set(4, 1.0)
     with pytest.raises(TypeError):
         series.init_dense(arr=[1.0])
+    with pytest.raises(TypeError):
+        pz.Bus().set_active_val(val=False)
     series.init_sparse(0.0, {7: 5.0})
     assert series.get(7) == 5.0 and series.to_list() == [0.0] * 4
 

@@ -211,7 +211,7 @@ struct PsseTwoTerminalDcLine {
 
 struct PsseVscConverter {
   std::int32_t IBUS = 0;
-  std::int32_t TYPE = 0;  // 0 out of service, 1 holds the DC voltage, 2 holds the power
+  std::int32_t TYPE = 1;  // 0 out of service, 1 holds the DC voltage, 2 holds the power
   std::int32_t MODE = 0;  // 1 holds the AC voltage, 2 the power factor
   double DCSET = 0.0, ACSET = 0.0;
   double ALOSS = 0.0, BLOSS = 0.0, MINLOSS = 0.0;

@@ -103,12 +103,15 @@ void convert_fixed_shunts(RawConversion& raw) {
   }
 }
 
-/// MVAr that the blocks can give in all: (lowest, highest).
+/// MVAr that the blocks in service can give in all: (lowest, highest).
 std::pair<double, double> susceptance_range(const PsseSwitchedShunt& r) {
   double lowest = 0.0;
   double highest = 0.0;
-  for (const double block :
-       {r.N1 * r.B1, r.N2 * r.B2, r.N3 * r.B3, r.N4 * r.B4, r.N5 * r.B5, r.N6 * r.B6, r.N7 * r.B7, r.N8 * r.B8}) {
+  using Block = std::tuple<std::int32_t, std::int32_t, double>;
+  for (const auto& [S, N, B] :
+       {Block{r.S1, r.N1, r.B1}, Block{r.S2, r.N2, r.B2}, Block{r.S3, r.N3, r.B3}, Block{r.S4, r.N4, r.B4},
+        Block{r.S5, r.N5, r.B5}, Block{r.S6, r.N6, r.B6}, Block{r.S7, r.N7, r.B7}, Block{r.S8, r.N8, r.B8}}) {
+    const double block = S != 0 ? N * B : 0.0;
     (block < 0.0 ? lowest : highest) += block;
   }
   return {lowest, highest};

@@ -54,6 +54,11 @@ double voltage_set_point(const PsseVscConverter& converter) {
   return converter.MODE == holds_voltage ? converter.ACSET : 1.0;
 }
 
+/// Without one of its converters a link carries nothing.
+bool is_in_service(const PsseVscDcLine& record) {
+  return record.MDC != 0 && std::ranges::all_of(record.converters, &PsseVscConverter::TYPE);
+}
+
 void convert_vsc_lines(RawConversion& raw) {
   for (const PsseVscDcLine& record : raw.data.vsc_dc_lines) {
     const auto& [first, second] = record.converters;
@@ -65,7 +70,7 @@ void convert_vsc_lines(RawConversion& raw) {
                                                 .bus_from = raw.get_bus(first.IBUS, "VSC line", code),
                                                 .bus_to = raw.get_bus(second.IBUS, "VSC line", code),
                                                 .name = code,
-                                                .active = record.MDC != 0,
+                                                .active = is_in_service(record),
                                                 .code = code,
                                                 .rate = rate > 0.0 ? rate : unlimited_rate,
                                                 .pset = scheduled_power(first, second),

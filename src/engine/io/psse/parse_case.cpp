@@ -255,6 +255,10 @@ void report_the_rest(Input& input, const PSSeCircuit& data) {
   const auto report = [&](const char* message, std::size_t records) {
     if (records > 0) input.logger.add_warning(message, "", std::to_string(records));
   };
+  const auto generates = [](const PsseLoad& load) {
+    return load.DGENM != 0.0 && (load.DGENP != 0.0 || load.DGENQ != 0.0);
+  };
+  report("Generation at loads is not converted", std::ranges::count_if(data.loads, generates));
   report("Induction machines are not converted", data.induction_machines.size());
   report("Impedance correction tables are not applied", data.impedance_correction_tables.size());
   report("Multi-section line groups are not applied", input.take("multi-section line").size());

@@ -127,7 +127,7 @@ class Splitter {
       end_group(lower_case(line.substr(1, 1000)));  // a longer comment is none
       return;
     }
-    ended_ = line == "Q";
+    ended_ = line.front() == 'Q' && trim(strip_comment(line)) == "Q";
     if (ended_) return;
     if (sections_.empty() && unnamed_.empty() && lines_.empty() && is_system_wide(line)) name_group("system-wide");
     lines_.push_back(line);
