@@ -244,6 +244,18 @@ TEST_CASE("A unit may start and stop although its ramps are slower than its leas
   CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 0 50");
 }
 
+TEST_CASE("A plan that may break a unit's minimum times says so") {
+  MultiCircuit grid = one_bus({80.0, 0.0, 80.0});
+  add_generator(grid, {.bus = grid.buses[0], .name = "steam", .Pmax = 200.0, .min_time_up = 4.0});
+  add_generator(grid, {.bus = grid.buses[0], .name = "gas", .Pmax = 200.0});
+  const auto results = optimal_power_flow(grid, {.dispatch_mode = OpfDispatchMode::UnitCommitment});
+  std::string warned;
+  for (const LogEntry& entry : results.logger.entries) {
+    if (entry.severity == LogSeverity::Warning) warned += entry.msg + ": " + entry.device;
+  }
+  CHECK(warned == "Unit commitment doesn't keep minimum up and down times: steam");
+}
+
 TEST_CASE("A unit comes back from an outage although its ramps are slower than its least power") {
   MultiCircuit grid = one_bus({80.0, 80.0, 80.0});
   const auto unit =
@@ -497,6 +509,8 @@ TEST_CASE("An HVDC line carries what its control says") {
     CHECK(flow() == Approx(40.0));
     link->angle_droop.fill(-100.0);
     CHECK(flow() == Approx(-40.0));
+    grid.buses[1]->is_dc = true;
+    CHECK_THROWS_WITH(flow(), "HVDC line HVDC Line follows the angles of its buses, but a DC bus has none");
   }
 }
 

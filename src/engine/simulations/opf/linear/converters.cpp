@@ -18,6 +18,11 @@ namespace {
 
 LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
   const HvdcData& links = step.nc.hvdc_data;
+  const arma::ivec& is_dc = step.nc.bus_data.is_dc;
+  if (is_dc[links.F[i]] || is_dc[links.T[i]]) {
+    throw std::invalid_argument(
+        std::format("HVDC line {} follows the angles of its buses, but a DC bus has none", links.names[i]));
+  }
   const LpVarPtr& from = step.vars.bus_vars.va.at(step.t, links.F[i]).asVar();
   const LpVarPtr& to = step.vars.bus_vars.va.at(step.t, links.T[i]).asVar();
   const double Pmax = step.per_unit(links.rates[i]);

@@ -181,6 +181,12 @@ void warn_of_must_run(OpfStep& step, std::size_t i, const char* message) {
   if (generators.must_run[i]) step.log.add_warning(message, "Generator", generators.names[i]);
 }
 
+void warn_of_minimum_times(OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  if (step.t > 0 || (generators.min_time_up[i] <= 0.0 && generators.min_time_down[i] <= 0.0)) return;
+  step.log.add_warning("Unit commitment doesn't keep minimum up and down times", generators.names[i]);
+}
+
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
 /// Makes the binaries of a generator and ties them to the step before. Before the first step it was running.
@@ -222,6 +228,7 @@ void add_generators_uc(OpfStep& step) {
       add_ramps(step, i);
       return add_generator_cost(step, i);
     }
+    warn_of_minimum_times(step, i);
     const Commitment commitment = add_commitment(step, i);
     if (step.options.skip_generation_limits) {
       set_limits(step, i, p);
