@@ -29,7 +29,9 @@ void declare_bases(py::module_& m) {
   declare<PointerDeviceParent, EditableDevice>(m, "PointerDeviceParent", "Base of the records that point at a device.");
   declare<BranchParent, PhysicalDevice>(m, "BranchParent", R"(Base of the equipment between two buses.
 
-Ratings are in MVA; 9999 stands for no limit. `cost` is the cost of an overload.)");
+Ratings are in MVA; 9999 stands for no limit. `cost` is the cost of an overload. Which branches fail in a study is up to the
+grid's contingency groups: `contingency_enabled` is only stored, as are `design_rate` and the data on reliability and
+investment.)");
   declare<ControllableBranchParent, BranchParent>(m, "ControllableBranchParent", R"(Base of the branches behind a tap.
 
 Impedances and admittances are those of the whole branch, per unit on the grid's `Sbase` and the buses' nominal
@@ -168,7 +170,7 @@ are only stored.)");
 
 A converter has two controls. The value of one is in MW or MVAr where it controls a power, per unit where it controls a
 voltage, in degrees where it controls an angle. `alpha1`, `alpha2` and `alpha3` are the constant, linear and quadratic
-coefficients of the losses in the AC current, per unit on the grid's `Sbase`.)");
+coefficients of the losses in the AC current, per unit on the grid's `Sbase`. `kdp` and `min_ac_voltage` are only stored.)");
 }
 
 void declare_injections(py::module_& m) {
@@ -197,10 +199,16 @@ Each point is P (MW), Qmin and Qmax (MVAr). Limits are linear between the points
   declare<Generator, InjectionParent>(m, "Generator",
                                       R"(Machine that can be dispatched and can hold the voltage of a bus.
 
-Powers are in MW and MVAr, `Snom` in MVA, `Vset` per unit. An hour at P MW costs `Cost0 + cost * P + Cost2 * P**2`.)");
+Powers are in MW and MVAr, `Snom` in MVA, `Vset` per unit, ramps in MW an hour. An hour at P MW costs
+`Cost0 + cost * P + Cost2 * P**2`. In the mode `QVDroop` the machine gives `k_droop * Qmax` for each per unit that its bus is
+more than `dead_band` (per unit) below `Vset`.
+
+`power_factor` is only stored, since `Q` counts; so are `min_time_up` and `min_time_down` (h), the sequence impedances and the
+market unit.)");
   declare<Battery, Generator>(m, "Battery", R"(Generator that stores energy: it charges where P is negative.
 
-`Enom` and the energies are in MWh, states of charge are fractions of `Enom`.)");
+`Enom` and the energies are in MWh, states of charge are fractions of `Enom`. Studies begin at `soc_0`; `soc`, the energies
+and the charge per cycle are only stored.)");
 }
 
 void declare_fluid_devices(py::module_& m) {
