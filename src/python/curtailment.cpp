@@ -188,7 +188,8 @@ void bind_curtailment_functions(py::module_& m) {
                                            request.logger.value_or(Logger()));
       },
       define_function("single_snapshot_curtailment", R"(
-Relieve the overloaded branches of one time step, within the minimum powers of the generators.
+Relieve the overloaded branches of one time step, within the minimum powers of the generators. Only those whose
+substation is in the country "España" are redispatched.
 
 `distributed_slack=True` is currently not supported.
 `t_idx=None` is only supported for true single-snapshot grids; on imported multi-timestep

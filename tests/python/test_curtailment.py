@@ -53,6 +53,57 @@ def test_what_stays_overloaded_is_named():
     assert "north@t=0 150.00 MVA after south trips 115.00 MVA" in entry.toString()
 
 
+def test_without_a_country_nobody_is_redispatched():
+    grid = valley()
+    for bus in grid.buses:
+        bus.substation = None
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert not results.solved and not results.displacements.any()
+    assert [entry.expected_value for entry in results.logger.entries] == ["España", "115.00 MVA"]
+
+
+def test_relief_of_one_branch_after_the_other_may_ask_too_much():
+    """Two lines in a row are 50 and 49 MW above their ratings. Whoever relieves the first with the unit between them
+    takes 99 MW away, more than the long line to the coast can bring instead; the unit behind both does it with 50."""
+    grid = pz.MultiCircuit(nt=1)
+    site = pz.Substation(nt=1, name="site")
+    site.country = pz.Country("España")
+    coast, city, middle, end, village = (
+        pz.Bus(nt=1, name=name, is_slack=name == "coast", substation=site)
+        for name in ("coast", "city", "middle", "end", "village")
+    )
+    for bus in (coast, city, middle, end, village):
+        grid.add_bus(bus)
+    for start, stop, x, rate in (
+        (coast, city, 1.33, 500.0),
+        (middle, city, 0.01, 200.0),
+        (end, middle, 0.01, 100.0),
+        (coast, village, 0.01, 10.0),
+    ):
+        grid.add_line(pz.Line(nt=1, name=f"to {stop.get_name()}", bus_from=start, bus_to=stop, x=x, rate=rate))
+    grid.add_load(pz.Load(nt=1, bus=city, P=250.0))
+    grid.add_load(pz.Load(nt=1, bus=village, P=20.0))  # nobody can relieve its line
+    for bus, power in ((middle, 101.0), (end, 149.0)):
+        grid.add_generator(pz.Generator(nt=1, bus=bus, P=power, Pmax=200.0, tpe="Coal"))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    np.testing.assert_allclose(results.displacements, [0, -50], atol=2)
+    assert [entry.device for entry in results.logger.entries] == ["to village@t=0"]
+
+
+def test_contingencies_of_unknown_devices_are_told_with_every_answer():
+    grid = valley()
+    grid.add_contingency(pz.Contingency(device_idtag="nowhere", group=grid.contingency_groups[0]))
+    given = pz.Logger()
+    given.add_info("given")
+    settings = {"logger_": given, **QUIET}
+    for results in (
+        pz.single_snapshot_curtailment(grid, **settings),
+        pz.timeseries_curtailment(grid, **settings),
+        pz.CurtailmentLinearComputer(grid, **settings).solve_at(0),
+    ):
+        assert [entry.device for entry in results.logger.entries] == ["", "nowhere"]
+
+
 def test_every_hour_and_one_of_them_agree():
     grid = valley(nt=4)
     grid.generators[1].P.init_dense([0.0, 60.0, 120.0, 300.0])

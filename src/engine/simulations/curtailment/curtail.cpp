@@ -62,7 +62,8 @@ class Curtailment {
     if (!findings.is_solved && last_) {
       fleet_.p = last_->p;  // what has no solution relieves nothing
       loads_.follow(fleet_);
-      return (!std::exchange(relieves_at_once_, true) && relieve_all()) || start_anew();
+      relieves_at_once_ = true;
+      return (!was_at_once_ && relieve_all()) || start_anew();
     }
     last_ = {fleet_.p, std::move(findings)};
     trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
@@ -103,11 +104,12 @@ class Curtailment {
 
   bool relieve_all() {
     constexpr int most_rounds_in_vain = 3;
+    was_at_once_ = false;
     if (!relieves_at_once_ && relieve_one_by_one()) {
       loads_.follow(fleet_);
       return true;
     }
-    relieves_at_once_ = true;
+    relieves_at_once_ = was_at_once_ = true;
     if (rounds_in_vain_ > most_rounds_in_vain) return false;
     const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
     if (!p || arma::approx_equal(*p, fleet_.p, "absdiff", nothing)) {
@@ -187,17 +189,22 @@ class Curtailment {
     if (was_stopped) {
       log.add_error("Not known to be safe: max_iter has ended the relief", at(""), std::to_string(options_.max_iter));
     }
+    if (std::ranges::none_of(study_.roles, &GeneratorRole::is_in_country)) {
+      log.add_error("No generator may be redispatched: none has a substation in the country", "", "",
+                    options_.country_name);
+    }
     for (const auto c : last_->findings.unsolved) log.add_error("An outage has no solution", at(outage(c)));
     for (const Congestion& congestion : last_->findings.congestions) {
       if (!congestion.is_overload) continue;
       const bool is_hopeless = congestion.limit == 0.0;
       const std::string when = congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid";
-      log.add_error(is_hopeless ? "A branch stays overloaded: its reactive power alone exceeds the rating"
-                    : was_stopped
-                        ? "A branch was still overloaded when the relief ended"
-                        : "A branch stays overloaded: no generator that may be redispatched relieves it further",
-                    at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
-                    std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
+      log.add_error(
+          is_hopeless ? "A branch stays overloaded: its reactive power alone exceeds the rating"
+          : was_stopped
+              ? "A branch was still overloaded when the relief ended"
+              : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
+          at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
+          std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
     }
   }
 
@@ -219,6 +226,7 @@ class Curtailment {
   std::optional<Look> best_;       // the one that leaves least to wish for, with the loads that the grid has
   std::optional<arma::vec> safe_;  // the last one that overloads nothing
   bool relieves_at_once_ = false;  // one by one has come to its end
+  bool was_at_once_ = false;       // the last relief
   int returns_ = 0;
   int rounds_in_vain_ = 0;  // since the best dispatch
 };

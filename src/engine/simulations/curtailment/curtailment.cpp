@@ -1,5 +1,7 @@
 #include "engine/simulations/curtailment/curtailment.hpp"
 
+#include <utility>
+
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -14,6 +16,14 @@ CurtailmentLinearComputer::CurtailmentLinearComputer(const MultiCircuit& grid, c
 }
 
 CurtailmentResults CurtailmentLinearComputer::solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir) const {
+  CurtailmentResults results = solve_step(t_idx, subir);
+  const Logger of_step = std::exchange(results.logger, logger_);
+  results.logger.merge(of_step);
+  return results;
+}
+
+CurtailmentResults CurtailmentLinearComputer::solve_step(std::size_t t_idx,
+                                                         const std::optional<arma::vec>& subir) const {
   CurtailmentResults results;
   workers_.lend([&](Worker& worker) {
     const LuMemory::Use use(worker.factors);
@@ -47,7 +57,7 @@ CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, co
   StepLogs logs(computer.logger());
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
-    CurtailmentResults step = computer.solve_at(steps[i], subir);
+    CurtailmentResults step = computer.solve_step(steps[i], subir);
     results.set_at(step, steps[i]);
     logs.add(i, std::move(step.logger));
     progress.tick();

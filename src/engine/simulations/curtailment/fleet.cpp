@@ -43,7 +43,8 @@ std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const Curtailmen
     const std::string kind = class_of(*generator);
     GeneratorRole& role = roles.emplace_back();
     role.sheds = !std::ranges::contains(options.non_curtailed_techs, kind);
-    if (country_of(*generator) != options.country_name) continue;
+    role.is_in_country = country_of(*generator) == options.country_name;
+    if (!role.is_in_country) continue;
     role.tier = tier_of(kind, options);
     role.assists =
         std::ranges::contains(options.assisting_techs, kind) && !upper_case(generator->code).starts_with("AGG-");

@@ -15,8 +15,9 @@ enum class Tier { Conventional, SolarThermal, Renewable, LastResort, Never };
 /// What a generator may do for the grid, whatever the time step.
 struct GeneratorRole {
   Tier tier = Tier::Never;
-  bool assists = false;  // may be raised
-  bool sheds = false;    // may be lowered by a remedial action
+  bool assists = false;        // may be raised
+  bool sheds = false;          // may be lowered by a remedial action
+  bool is_in_country = false;  // no other one is redispatched
 };
 
 std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const CurtailmentOptions& options);
