@@ -34,7 +34,7 @@ What begins with *acopf* or *ips* is for the one with alternating current, most 
                "Which steps are planned together. What stores hold at the end of a group goes on to the next."),
       optional(&O::skip_generation_limits, "skip_generation_limits", "Units and batteries may exceed their limits."),
       optional(&O::consider_contingencies, "consider_contingencies",
-               "Flows keep to the contingency ratings after each contingency, too."),
+               "Flows keep to the ratings after each contingency, too."),
       optional(&O::contingency_groups_used, "contingency_groups_used", "Those to consider; None means all."),
       optional(&O::ramp_constraints, "ramp_constraints", "Units keep to their ramps."),
       optional(&O::consider_time_up_down, "consider_time_up_down", "Accepted for compatibility."),

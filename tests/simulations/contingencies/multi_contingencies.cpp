@@ -84,6 +84,7 @@ TEST_CASE("Groups become positions") {
   REQUIRE(contingencies.multi_contingencies.size() == 2);
   CHECK(contingencies.query_group(*alone).size() == 1);
   CHECK(contingencies.contingency_indices_list[1]->injections_factors[0] == 0.8);
+  CHECK(same(contingencies.multi_contingencies[0]->get_alpha_n1({1, 2, 3}, 1.0), arma::vec{0, 0, 0}));
   const auto [branches, groups] = contingencies.get_single_con_branch_idx();
   CHECK(std::ranges::equal(branches, arma::uvec{2, 0}));
   CHECK(std::ranges::equal(groups, arma::uvec{0, 1}));

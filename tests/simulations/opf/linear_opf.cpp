@@ -375,6 +375,18 @@ TEST_CASE("A battery gives back what it has stored, less its losses") {
     CHECK(series(results.battery_power) == "-20 -20");
     CHECK(series(results.generator_power) == "120 120");
   }
+  SUBCASE("however much one earns by moving power") {
+    battery->enabled_dispatch.fill(false);
+    battery->P.fill(20.0);
+    battery->cost.fill(-5.0);
+    CHECK(series(optimal_power_flow(grid).battery_power) == "20 20");
+  }
+  SUBCASE("and nothing without a discharge efficiency") {
+    battery->discharge_efficiency = 0.0;
+    const auto results = optimal_power_flow(grid);
+    CHECK(series(results.battery_power) == "0 0");
+    CHECK(series(results.battery_energy) == "60 60");
+  }
 }
 
 TEST_CASE("A full battery can't burn what nobody needs") {

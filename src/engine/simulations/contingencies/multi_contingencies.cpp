@@ -215,7 +215,7 @@ arma::vec LinearMultiContingency::get_contingency_flows2(const arma::vec& base_f
 }
 
 arma::vec LinearMultiContingency::get_alpha_n1(const arma::vec& dP, double dT) const {
-  if (branch_indices.is_empty()) return arma::zeros(compensated_ptdf_factors.n_rows);
+  if (branch_indices.is_empty() || bus_indices.is_empty()) return arma::zeros(hvdc_odf.n_rows);  // a row a branch
   const arma::vec change = compensated_ptdf_factors * arma::vec(dP.elem(bus_indices));
   return mlodf_factors * arma::vec(change.elem(branch_indices)) / dT;
 }

@@ -69,9 +69,13 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
   const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
   step.vars.battery_vars.e.at(step.t, i) = e;
-  step.add_cst("batt_energy_", i,
-               e == before + step.hours * (batteries.charge_efficiency[i] * power.pneg -
-                                           power.ppos / batteries.discharge_efficiency[i]));
+  LpExp gain = batteries.charge_efficiency[i] * power.pneg;
+  if (batteries.discharge_efficiency[i] <= 0.0) {
+    step.model.set_var_bounds(*power.ppos, 0.0, 0.0);  // nothing comes out, however much it takes
+  } else {
+    gain -= power.ppos / batteries.discharge_efficiency[i];
+  }
+  step.add_cst("batt_energy_", i, e == before + step.hours * gain);
 }
 
 /// What holds for a battery that either charges or discharges. Some that do both fulfil it too: see separate_charging.
@@ -103,10 +107,9 @@ void add_given_power(OpfStep& step, std::size_t i, const BatteryPower& power) {
   BatteryVars& vars = step.vars.battery_vars;
   step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
   const double P = step.per_unit(batteries.p[i]);
-  if (P == 0.0) {
-    step.model.set_var_bounds(*power.ppos, 0.0, 0.0);
-    step.model.set_var_bounds(*power.pneg, 0.0, 0.0);
-  } else {
+  step.model.set_var_bounds(*power.ppos, 0.0, std::max(P, 0.0));
+  step.model.set_var_bounds(*power.pneg, 0.0, std::max(-P, 0.0));
+  if (P != 0.0) {
     const LpVarPtr shedding = step.add_var("bat_shedding_", i, 0.0, std::abs(P));
     vars.shedding.at(step.t, i) = shedding;
     step.add_cst(P > 0.0 ? "batt_eq_PB_minus_slack_" : "batt_eq_PB_plus_slack_", i,

@@ -33,12 +33,12 @@ class Reader {
       const arma::uword at = data.original_idx[k];
       const std::complex<double> Sf = Sbase_ * operation_.flows.Sf[k];
       const std::complex<double> St = Sbase_ * operation_.flows.St[k];
-      const double excess = std::max(std::abs(Sf), std::abs(St)) - data.rates[k];
+      const double excess = std::max(std::max(std::abs(Sf), std::abs(St)) - data.rates[k], 0.0);
       results_.Sf(at, t_) = Sf;
       results_.St(at, t_) = St;
       results_.loading(at, t_) = std::abs(Sf) / (data.rates[k] + 1e-9 * Sbase_);
       results_.losses(at, t_) = (Sf + St).real();
-      results_.overloads(at, t_) = std::copysign(std::max(excess, 0.0), Sf.real());
+      results_.overloads(at, t_) = Sf.real() > 0.0 ? 0.0 - excess : excess;
       results_.tap_module(at, t_) = 1.0 / point_.tap_gain[k];
       results_.tap_angle(at, t_) = point_.tap_angle[k];
     }
