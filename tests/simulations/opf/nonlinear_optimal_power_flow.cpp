@@ -72,6 +72,7 @@ TEST_CASE("every island with a unit counts, and what a switch joins is one bus")
   add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = behind});
   const auto dead = add_bus(grid, {.name = "dead"});
   add_load(grid, {.bus = dead, .P = 10.0});
+  add(grid, grid.static_generators, StaticGeneratorArgs{.bus = dead, .P = 4.0});
   const auto farm = add_bus(grid, {.name = "farm"});
   add_load(grid, {.bus = farm, .P = 7.0});
   const auto diesel = add_generator(grid, {.bus = farm, .name = "diesel", .Pmax = 10.0, .Cost = 90.0});
@@ -81,6 +82,7 @@ TEST_CASE("every island with a unit counts, and what a switch joins is one bus")
   CHECK(results.bus_shadow_prices(2, 0) == results.bus_shadow_prices(1, 0));
   CHECK(results.voltage(3, 0) == 0.0);
   CHECK(results.load_power(1, 0) == 0.0);
+  CHECK(std::ranges::equal(results.load_shedding, arma::vec{0, 10, 0, 4}));
   CHECK(results.generator_power(2, 0) == doctest::Approx(7.0));
 
   diesel->Pmax.fill(5.0);

@@ -28,7 +28,8 @@ void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowRes
   const arma::uvec active = arma::find(loads.active);
   const arma::vec P = arma::real(loads.S.elem(active));
   if (!arma::any(P)) return;
-  for (std::size_t k = 0; k < active.n_elem; ++k) results.load_shedding(loads.original_idx[active[k]], 0) = P[k];
+  for (std::size_t k = 0; k < active.n_elem; ++k)
+    results.load_shedding(loads.original_idx[active[k]], 0) = std::abs(P[k]);
   log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0], double_to_text(arma::accu(P)));
 }
 
