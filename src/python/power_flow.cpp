@@ -222,9 +222,11 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
   const auto read_reports = [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); };
   cls.def_readonly("norm_f", &R::norm_f, "Largest power mismatch (pu).")
       .def_readonly("converged", &R::converged, "Whether every island converged.")
-      .def_readonly("iterations", &R::iterations, "Iterations of the solver; `reports` has those of each island.")
-      .def_readonly("elapsed", &R::elapsed, "Time that the solution took (s).")
-      .def_readonly("method", &R::method, "Solver that found the solution.")
+      .def_readonly("iterations", &R::iterations,
+                    "Iterations of a three-phase power flow; those of the islands of a circuit are in `reports`.")
+      .def_readonly("elapsed", &R::elapsed, "Time that a three-phase power flow took, or from `tic` to `toc` (s).")
+      .def_readonly("method", &R::method,
+                    "Solver of a three-phase power flow; those of the islands of a circuit are in `reports`.")
       .def_readonly("logger", &R::logger, "What the solution has to say.")
       .def_property_readonly("reports", read_reports, "Report of the attempts at each island.");
 }

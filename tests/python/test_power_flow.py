@@ -1,3 +1,5 @@
+import subprocess
+import sys
 import zipfile
 
 import numpy as np
@@ -83,6 +85,19 @@ def test_a_report_outlives_its_results():
     assert len(results.reports) == 101
     del results
     assert report.methods == [pz.SolverType.NR] and report.converged == [True]
+
+
+def test_a_talkative_solver_prints_every_step():
+    script = (
+        "import pyzelk as pz; grid = pz.MultiCircuit(); grid.add_bus(pz.Bus(is_slack=True)); grid.add_bus(pz.Bus());"
+        "grid.add_line(pz.Line(1, bus_from=grid.buses[0], bus_to=grid.buses[1], x=0.1));"
+        "grid.add_load(pz.Load(1, bus=grid.buses[1], P=10.0));"
+        "pz.multi_island_pf_nc(pz.compile(grid), pz.PowerFlowOptions(verbose=2, max_iter=1))"
+    )
+    output = subprocess.run([sys.executable, "-c", script], capture_output=True, text=True, check=True).stdout
+    steps = [line for line in output.splitlines() if line in ("Iter 0", "Iter 1", "J", "f", "dx", "x")]
+    assert steps[:7] == ["Iter 0", "x", "Iter 1", "J", "f", "dx", "x"]
+    assert "dx\ndVa_1\t-0.010000\n" in output
 
 
 def test_results_are_exported_as_tables(tmp_path):

@@ -338,10 +338,14 @@ TEST_CASE("islands without a source are dead and do not spoil the others") {
   const auto dead = add_bus(grid, {.name = "dead"});
   add_load(grid, {.bus = dead, .P = 10.0});
   const auto alone = add_bus(grid, {.name = "alone", .is_slack = true});
+  const auto behind = add_bus(grid, {.name = "behind"});
+  add_transformer(grid, {.bus_from = dead, .bus_to = behind, .x = X})
+      ->tap_module_control_mode.fill(TapModuleControl::Vm);
   const auto results = run(grid);
   CHECK(results.converged);
   CHECK(results.V[2] == Complex(0.0, 0.0));
   CHECK(results.V[3] == Complex(1.0, 0.0));
+  CHECK(results.V[4] == Complex(0.0, 0.0));
   CHECK(results.reports.size() == 3);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
@@ -200,7 +201,7 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const LinkEnds ends = links.at(buses);
     arma::cx_vec start = island_start(circuit, island, V0);
-    const SolvedIsland part = moves && needs_device_equations(island, options)
+    const SolvedIsland part = moves && needs_device_equations(island, options) && has_source(island)
                                   ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options,
                                                               std::move(start), std::move(S), ends, logger)
                                   : solve_island(island, options, std::move(start), std::move(S), ends, logger);

@@ -43,11 +43,12 @@ bool SolverLoop::is_solvable(const arma::sp_mat& J, const arma::vec& f) {
   return false;
 }
 
-void SolverLoop::print(std::int64_t iteration, const arma::sp_mat& J, const Point& at) const {
+void SolverLoop::print(std::int64_t iteration, const arma::sp_mat& J, const Point& from, const Point& to) const {
   print_iteration_header(iteration);
   formulation_.print_J(J, "\nJ");
-  formulation_.print_fx(at.fx, "\nf");
-  formulation_.print_x(at.x, "\nx");
+  formulation_.print_fx(to.fx, "\nf");
+  formulation_.print_x(to.x - from.x, "\ndx");
+  formulation_.print_x(to.x, "\nx");
 }
 
 }  // namespace zelk

@@ -36,9 +36,9 @@ class SolverLoop {
         if (!is_solvable(J, at.fx)) break;
         std::optional<Point> point = next(at, J);
         if (!point) break;
+        if (is_verbose()) print(iterations, J, at, *point);
         at = std::move(*point);
         formulation_.set_x(at.x);
-        if (is_verbose()) print(iterations, J, at);
       }
     }
     return {at.error, iterations, is_solved(at)};
@@ -67,7 +67,7 @@ class SolverLoop {
   bool is_verbose() const { return settings_.verbose > 1; }
   bool can_begin(const Point& at);
   bool is_solvable(const arma::sp_mat& J, const arma::vec& f);
-  void print(std::int64_t iteration, const arma::sp_mat& J, const Point& at) const;
+  void print(std::int64_t iteration, const arma::sp_mat& J, const Point& from, const Point& to) const;
   void log_error(const std::string& msg, const std::string& value = "", const std::string& expected = "") {
     logger_.add_error(msg, name_, value, expected);
   }
