@@ -105,8 +105,9 @@ def test_a_wrong_array_is_named(changes, message):
 def test_masks_of_a_wrong_length_and_refused_markets():
     with pytest.raises(ValueError, match="allowed-mask sizes do not match the input"):
         pz.ClearingModel(**book()).solve_candidate([1], [])
-    with pytest.raises(RuntimeError, match="HiGHS rejected the clearing model"):
+    with pytest.raises(RuntimeError, match="HiGHS rejected the clearing model") as error:
         pz.ClearingModel(**book(import_cap=[1.0]))
+    assert error.value.__notes__ == ["the least flow import_cap[0] is 1, above the largest, export_cap[0], of 0"]
 
 
 def test_threads_share_a_model_one_after_the_other():

@@ -133,6 +133,7 @@ def test_wrong_settings_are_refused():
         ({"distributed_slack": True}, "only supports distributed_slack=false"),
         ({"srap_top_n": 0, "line_contingency_factor": -1.0}, "srap_top_n must be positive"),
         ({"line_contingency_factor": float("nan")}, "line_contingency_factor must be finite and positive"),
+        ({"ptdf_threshold": float("nan")}, "ptdf_threshold must be a number"),
         ({"rank_by": "Absolute"}, "rank_by must be 'absolute' or 'relative'"),
     ):
         for study in (pz.timeseries_curtailment, pz.CurtailmentLinearComputer):

@@ -6,10 +6,12 @@
 
 #include <chrono>
 #include <cmath>
+#include <format>
 #include <limits>
 #include <stdexcept>
 #include <utility>
 
+#include "engine/core/notes.hpp"
 #include "engine/lp/run_highs.hpp"
 
 namespace zelk::clearing {
@@ -106,9 +108,16 @@ HighsLp ClearingModel::allowed_program(const std::vector<std::uint8_t>& sco_allo
 /// Nothing of earlier programs sways this one.
 void ClearingModel::pass(HighsLp lp) {
   substitute_fixed_columns(lp);
-  if (solver_.passModel(std::move(lp)) != HighsStatus::kOk) {
-    throw std::runtime_error("HiGHS rejected the clearing model");
+  if (solver_.passModel(std::move(lp)) == HighsStatus::kOk) return;
+  const std::runtime_error error("HiGHS rejected the clearing model");
+  for (std::size_t p = 0; p < input_.n_periods(); ++p) {
+    const double least = input_.import_cap[p];
+    const double most = input_.export_cap[p];
+    if (least <= most) continue;
+    throw Noted(error, std::format("the least flow import_cap[{}] is {}, above the largest, export_cap[{}], of {}", p,
+                                   least, p, most));
   }
+  throw error;
 }
 
 void ClearingModel::read_prices(ClearingResult& result) const {

@@ -14,6 +14,7 @@ void CurtailmentOptions::check_numbers() const {
 
 void CurtailmentOptions::check() const {
   check_numbers();
+  if (std::isnan(ptdf_threshold)) throw std::invalid_argument("ptdf_threshold must be a number");
   if (rank_by != "absolute" && rank_by != "relative") {
     throw std::invalid_argument("rank_by must be 'absolute' or 'relative'");
   }
