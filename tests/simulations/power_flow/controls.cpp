@@ -350,7 +350,7 @@ TEST_CASE("a start too far from the solution is mended by the angles of the line
   MultiCircuit grid = chain(2);
   add_generator(grid, {.bus = grid.buses[1], .P = -900.0});
   PowerFlowOptions options;
-  options.max_iter = 4;
+  options.max_iter = 3;
   const auto results = run(grid, options);
   REQUIRE(results.converged);
   REQUIRE(results.reports[0].attempts.size() == 2);

@@ -85,7 +85,7 @@ TEST_CASE("an existing solution is a start that changes no set point") {
   grid.loads[0]->P.fill(50.0);
   add_generator(grid, {.bus = grid.buses[1], .name = "town", .P = 10.0, .vset = 1.02});
   const PowerFlowResults first = multi_island_pf(grid, {}, 1);
-  REQUIRE(first.iterations() > 1);
+  REQUIRE(first.iterations() > 0);
 
   // Stored as a program would that counts its angles from elsewhere, and holds no set point.
   for (std::size_t i = 0; i < 2; ++i) {

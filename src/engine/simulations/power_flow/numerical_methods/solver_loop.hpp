@@ -26,7 +26,7 @@ class SolverLoop {
   /// `next(at, J)` gives the point to go on from, which may be the same one, or nothing when it has to give up.
   template <typename Next>
   SolverOutcome run(Next&& next) {
-    Point& at = at_.emplace(formulation_, formulation_.get_x());
+    Point at(formulation_, formulation_.get_x());
     std::int64_t iterations = 0;
     if (can_begin(at)) {
       while (!is_solved(at) && iterations < settings_.max_iter) {
@@ -42,16 +42,6 @@ class SolverLoop {
       }
     }
     return {at.error, iterations, is_solved(at)};
-  }
-
-  /// Goes on to `next(at)` after a run, provided that it is better.
-  template <typename Next>
-  SolverOutcome improve(SolverOutcome outcome, Next&& next) {
-    const Point point = point_at(next(*at_));
-    if (!(point.error < at_->error)) return outcome;
-    formulation_.set_x(point.x);
-    outcome.error = point.error;
-    return outcome;
   }
 
   Point point_at(arma::vec x) const { return {formulation_, std::move(x)}; }
@@ -76,7 +66,6 @@ class SolverLoop {
   const SolverSettings& settings_;
   Logger& logger_;
   const char* name_;
-  std::optional<Point> at_;
 };
 
 }  // namespace zelk
