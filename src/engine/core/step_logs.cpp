@@ -2,31 +2,22 @@
 
 namespace zelk {
 
-void StepLogs::add(std::size_t i, Logger step) {
-  const std::lock_guard lock(mutex_);
-  early_.emplace(i, std::move(step.entries));
-  while (!early_.empty() && early_.begin()->first == next_) {
-    append(std::move(early_.begin()->second));
-    early_.erase(early_.begin());
-    ++next_;
-  }
-}
-
 void StepLogs::append(std::vector<LogEntry> entries) {
   constexpr std::size_t most_steps = 100;
+  ++count_;
   for (LogEntry& entry : entries) {
     std::vector<std::string> words = entry.to_list();
     words.front().clear();  // the time
     if (said_.contains(words)) continue;
 
     Message& message = messages_[{entry.severity, entry.msg}];
-    if (message.steps == 0 || message.last_step != next_) {
+    if (message.steps == 0 || message.last_step != count_) {
       if (message.steps == most_steps) {
         ++message.omitted;
         continue;
       }
       ++message.steps;
-      message.last_step = next_;
+      message.last_step = count_;
     }
     said_.insert(std::move(words));
     log_.entries.push_back(std::move(entry));

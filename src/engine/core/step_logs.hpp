@@ -2,12 +2,12 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "engine/core/in_order.hpp"
 #include "engine/core/logger.hpp"
 
 namespace zelk {
@@ -19,10 +19,11 @@ namespace zelk {
 class StepLogs {
  public:
   /// The steps' entries follow those of `before`.
-  explicit StepLogs(Logger before) : log_(std::move(before)) {}
+  explicit StepLogs(Logger before)
+      : log_(std::move(before)), steps_([this](std::vector<LogEntry> entries) { append(std::move(entries)); }) {}
 
   /// Takes what step number `i` of 0, 1, 2 ... says. Every step is handed in once, by any thread.
-  void add(std::size_t i, Logger step);
+  void add(std::size_t i, Logger step) { steps_.add(i, std::move(step.entries)); }
 
   /// The log, after the last step.
   Logger finish();
@@ -36,12 +37,11 @@ class StepLogs {
 
   void append(std::vector<LogEntry> entries);
 
-  std::mutex mutex_;
   Logger log_;
-  std::size_t next_ = 0;                                // the first step that has not been handed in
-  std::map<std::size_t, std::vector<LogEntry>> early_;  // of the steps after it
+  std::size_t count_ = 0;  // of the steps that the log holds
   std::set<std::vector<std::string>> said_;
   std::map<std::pair<LogSeverity, std::string>, Message> messages_;
+  InOrder<std::vector<LogEntry>> steps_;
 };
 
 }  // namespace zelk

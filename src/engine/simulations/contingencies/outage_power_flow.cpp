@@ -26,18 +26,20 @@ void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
 NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
   restore();
   is_compiled_anew_ = !changes_branches_alone(outage);
-  const bool stays_whole = !is_compiled_anew_ && keeps_grid_together(outage);
+  const auto turn = is_compiled_anew_ ? std::nullopt : turn_whole_grid(outage);
   if (is_compiled_anew_) {
     nc_ = compile_without(step_.compiler, outage);
   } else {
     failed_ = outage.branches;
-    if (stays_whole && !looks_for_ways()) {
+    const bool keeps_structure = turn && !looks_for_ways();
+    nc_.share_structure(keeps_structure ? whole_ : nullptr);
+    if (keeps_structure) {
       block(failed_);
     } else {
       nc_.passive_branch_data.active.elem(failed_).zeros();
     }
   }
-  NumericPowerFlowResults results = solve_rest(stays_whole);
+  NumericPowerFlowResults results = solve_rest(turn);
   clear(results, outage.branches);
   return results;
 }
@@ -74,15 +76,17 @@ bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
 }
 
-bool OutagePowerFlow::keeps_grid_together(const Outage& outage) const {
+/// By how much the voltages turn in the linear network. Nothing where the grid may fall apart.
+std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) const {
   // Parts with a slack bus each are not seen to fall apart, but share their own slack power. Nor are those that an HVDC
   // line joins, which ties angles beside converters.
   const bool has_slack_buses =
       std::ranges::any_of(step_.network.islands, [](const auto& i) { return i.references.n_elem > 1; });
-  if (has_slack_buses && step_.options.distributed_slack) return false;
-  if (step_.nc.vsc_data.nelm > 0 && step_.nc.hvdc_data.nelm > 0) return false;
+  if (has_slack_buses && step_.options.distributed_slack) return std::nullopt;
+  if (step_.nc.vsc_data.nelm > 0 && step_.nc.hvdc_data.nelm > 0) return std::nullopt;
   const NetworkOutage rest(step_.network, outage.branches);
-  return rest.is_accurate() && rest.parts.empty();
+  if (!rest.is_accurate() || !rest.parts.empty()) return std::nullopt;
+  return rest.transfer_angles() * arma::real(step_.results.Sf.elem(rest.branches)) / step_.nc.Sbase;
 }
 
 /// Whoever regulates something beyond its own bus looks for the way there, which a blocked branch must not seem to be.
@@ -93,13 +97,15 @@ bool OutagePowerFlow::looks_for_ways() const {
 
 /// Starts from the intact grid where that changes nothing. HVDC lines may follow the angles between areas, and those of
 /// a new reference have to be its own.
-NumericPowerFlowResults OutagePowerFlow::solve_rest(bool stays_whole) const {
+NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn) const {
   const PowerFlowOptions& options = step_.options;
-  const bool has_new_references = !stays_whole && needs_device_equations(nc_, options);
+  const bool has_new_references = !turn && needs_device_equations(nc_, options);
   if (!step_.results.converged || is_linear(options.solver_type) || has_new_references) {
     return multi_island_pf_nc(nc_, options);
   }
-  return multi_island_pf_nc(nc_, options, start_from(nc_, step_.results.V));
+  arma::cx_vec V = start_from(nc_, step_.results.V);
+  if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
+  return multi_island_pf_nc(nc_, options, V);
 }
 
 }  // namespace zelk

@@ -28,14 +28,15 @@ class OutagePowerFlow {
 
  private:
   bool changes_branches_alone(const Outage& outage) const;
-  bool keeps_grid_together(const Outage& outage) const;
+  std::optional<arma::vec> turn_whole_grid(const Outage& outage) const;
   bool looks_for_ways() const;
   void block(const arma::uvec& failed);
   void restore();
-  NumericPowerFlowResults solve_rest(bool stays_whole) const;
+  NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn) const;
 
   SolvedStep step_;
   NumericalCircuit nc_;
+  std::shared_ptr<Found<IslandPlan>> whole_ = std::make_shared<Found<IslandPlan>>();  // of all that keep it together
   arma::uvec failed_;  // branches that the circuit lacks for now
   bool is_compiled_anew_ = false;
 };

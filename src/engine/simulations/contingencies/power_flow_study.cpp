@@ -17,6 +17,13 @@ arma::vec directed(const arma::cx_vec& S) {
   return size;
 }
 
+/// What a thread keeps from some outages to the next.
+struct Worker {
+  LuMemory factors;
+  const IntactStep* step = nullptr;
+  std::optional<OutagePowerFlow> rest;  // of this step
+};
+
 class PowerFlowStudy {
  public:
   PowerFlowStudy(const ContingencyStudy& study, const std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
@@ -24,31 +31,35 @@ class PowerFlowStudy {
   }
 
   void run(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
-    memories_->lend([&](LuMemory& memory) {
-      const LuMemory::Use use(memory);
-      run_steps(range, findings, snapshot);
+    workers_->lend([&](Worker& worker) {
+      const LuMemory::Use use(worker.factors);
+      for (std::size_t i = 0; i < steps_.size(); ++i) {
+        if (worker.step != &steps_[i]) {
+          worker.step = &steps_[i];
+          worker.rest.emplace(SolvedStep{worker.step->compiler, worker.step->nc, worker.step->results, *networks_[i],
+                                         study_.options.pf_options});
+        }
+        run_step(steps_[i], *worker.rest, range, findings[i], snapshot);
+      }
     });
   }
 
  private:
-  void run_steps(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
-    for (std::size_t i = 0; i < steps_.size(); ++i) {
-      const IntactStep& step = steps_[i];
-      OutagePowerFlow rest({step.compiler, step.nc, step.results, *networks_[i], study_.options.pf_options});
-      const arma::vec base_flow = directed(step.results.Sf);
-      const arma::vec base_loading = directed(step.results.loading);
-      const bool is_reported = study_.options.detailed_massive_report;
-      for (std::size_t c = range.first; c < range.last; ++c) {
-        check_interrupt();
-        const Outage& outage = study_.outages[c];
-        const NumericPowerFlowResults results = rest.solve(outage);
-        if (snapshot) snapshot->set_contingency(results, c);
-        if (results.converged && !snapshot) findings[i].raise(results.Sf, results.loading);
-        if (!results.converged) report_unsolved(outage, step, results, findings[i].log);
-        if (is_reported) {
-          if (c == 0) step.judge.judge_base(base_flow, findings[i].report);
-          judge(c, step, rest.circuit(), results, base_flow, base_loading, findings[i]);
-        }
+  void run_step(const IntactStep& step, OutagePowerFlow& rest, OutageRange range, OutageFindings& findings,
+                ContingencySnapshotResults* snapshot) const {
+    const arma::vec base_flow = directed(step.results.Sf);
+    const arma::vec base_loading = directed(step.results.loading);
+    const bool is_reported = study_.options.detailed_massive_report;
+    for (std::size_t c = range.first; c < range.last; ++c) {
+      check_interrupt();
+      const Outage& outage = study_.outages[c];
+      const NumericPowerFlowResults results = rest.solve(outage);
+      if (snapshot) snapshot->set_contingency(results, c);
+      if (results.converged && !snapshot) findings.raise(results.Sf, results.loading);
+      if (!results.converged) report_unsolved(outage, step, results, findings.log);
+      if (is_reported) {
+        if (c == 0) step.judge.judge_base(base_flow, findings.report);
+        judge(c, step, rest.circuit(), results, base_flow, base_loading, findings);
       }
     }
   }
@@ -87,7 +98,7 @@ class PowerFlowStudy {
   const ContingencyStudy& study_;
   const std::vector<IntactStep>& steps_;
   std::vector<std::shared_ptr<const LinearNetwork>> networks_;
-  std::shared_ptr<Pool<LuMemory>> memories_ = std::make_shared<Pool<LuMemory>>([] { return LuMemory(); });
+  std::shared_ptr<Pool<Worker>> workers_ = std::make_shared<Pool<Worker>>([] { return Worker(); });
 };
 
 }  // namespace

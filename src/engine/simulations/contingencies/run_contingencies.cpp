@@ -1,7 +1,9 @@
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 
 #include <algorithm>
+#include <span>
 
+#include "engine/core/in_order.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
@@ -21,28 +23,29 @@ std::vector<OutageRange> cut(std::size_t count, std::size_t wanted, std::size_t 
   return ranges;
 }
 
-/// What a block of time steps has found, step by step.
-struct BlockFindings {
+std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<const std::uint64_t> times) {
   std::vector<IntactStep> steps;
-  std::vector<std::vector<OutageFindings>> of_ranges;  // in the order of the outages, one for each step
-};
+  for (const auto t : times) steps.emplace_back(study, t);
+  return steps;
+}
 
-BlockFindings study_block(const ContingencyStudy& study, std::vector<std::uint64_t> times, unsigned n_threads,
-                          ContingencySnapshotResults* snapshot) {
-  constexpr std::size_t ranges_per_thread = 16;  // outages take different times
-  BlockFindings block;
-  for (const auto t : times) block.steps.emplace_back(study, t);
-  const StudyOutages study_outages = study.options.contingency_method == ContingencyMethod::PTDF
-                                         ? linear_study(study, block.steps)
-                                         : power_flow_study(study, block.steps);
+/// Studies all outages at these steps. `take` gets the findings about each step, some outages at a time, in their
+/// order.
+void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps, unsigned n_threads,
+                   ContingencySnapshotResults* snapshot, std::function<void(std::vector<OutageFindings>)> take) {
+  const bool is_linear = study.options.contingency_method == ContingencyMethod::PTDF;
+  const std::size_t ranges_per_thread = is_linear ? 16 : 64;  // power flows take different times
+  const StudyOutages study_range = is_linear ? linear_study(study, steps) : power_flow_study(study, steps);
   const std::size_t count = study.outages.size();
   const auto ranges = cut(count, n_threads == 1 ? 1 : ranges_per_thread * n_threads, std::max<std::size_t>(count, 1));
   const OutageFindings none(study.grid.get_branch_number(), study.grid.buses.size());
-  block.of_ranges.assign(ranges.size(), std::vector<OutageFindings>(times.size(), none));
-  ParallelFor(
-      std::size_t{0}, ranges.size(), [&](std::size_t i) { study_outages(ranges[i], block.of_ranges[i], snapshot); },
-      n_threads);
-  return block;
+  InOrder<std::vector<OutageFindings>> found(std::move(take));
+  const auto run = [&](std::size_t i) {
+    std::vector<OutageFindings> findings(steps.size(), none);
+    study_range(ranges[i], findings, snapshot);
+    found.add(i, std::move(findings));
+  };
+  ParallelFor(std::size_t{0}, ranges.size(), run, n_threads);
 }
 
 }  // namespace
@@ -75,16 +78,16 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   ProgressBar progress(times.size());
   const auto run_block = [&](std::size_t b) {
     const auto [first, last] = blocks[b];
-    BlockFindings block =
-        study_block(study, {times.begin() + first, times.begin() + last}, shares_steps ? 1 : threads, nullptr);
-    for (std::size_t i = 0; i < block.steps.size(); ++i) {
-      Logger& step_log = block.steps[i].log;
-      for (const auto& findings : block.of_ranges) {
-        findings[i].add_to(results, block.steps[i].t);
+    std::vector<IntactStep> steps = solve_intact(study, std::span(times).subspan(first, last - first));
+    study_outages(study, steps, shares_steps ? 1 : threads, nullptr, [&](std::vector<OutageFindings> findings) {
+      for (std::size_t i = 0; i < steps.size(); ++i) {
+        findings[i].add_to(results, steps[i].t);
         reports[first + i].merge(findings[i].report);
-        step_log.merge(findings[i].log);
+        steps[i].log.merge(findings[i].log);
       }
-      logs.add(first + i, std::move(step_log));
+    });
+    for (std::size_t i = 0; i < steps.size(); ++i) {
+      logs.add(first + i, std::move(steps[i].log));
       progress.tick();
     }
   };
@@ -105,15 +108,15 @@ ContingencySnapshotResults run_contingencies_at(const MultiCircuit& grid, const 
   } else {
     results.prepare_power_flows();
   }
-  BlockFindings block = study_block(study, {t_idx}, requested_threads(n_threads), &results);
-  Logger log = logger;
-  log.merge(study.log);
-  log.merge(block.steps[0].log);
-  for (const auto& findings : block.of_ranges) {
+  std::vector<IntactStep> steps = solve_intact(study, {&t_idx, 1});
+  Logger& log = steps[0].log;
+  study_outages(study, steps, requested_threads(n_threads), &results, [&](std::vector<OutageFindings> findings) {
     results.report.merge(findings[0].report);
     log.merge(findings[0].log);
-  }
-  results.logger = std::move(log);
+  });
+  results.logger = logger;
+  results.logger.merge(study.log);
+  results.logger.merge(log);
   results.toc();
   return results;
 }
