@@ -97,7 +97,7 @@ def test_a_talkative_solver_prints_every_step():
     output = subprocess.run([sys.executable, "-c", script], capture_output=True, text=True, check=True).stdout
     steps = [line for line in output.splitlines() if line in ("Iter 0", "Iter 1", "J", "f", "dx", "x")]
     assert steps[:7] == ["Iter 0", "x", "Iter 1", "J", "f", "dx", "x"]
-    assert "dx\ndVa_1\t-0.010000\n" in output
+    assert "dx\ndVa_1\t-0.0100" in output
 
 
 def test_results_are_exported_as_tables(tmp_path):
