@@ -209,6 +209,20 @@ TEST_CASE("Half of a branch's losses is drawn at each end") {
   CHECK(results.bus_shadow_prices(1, 0) == Approx((10.0 * (1.0 + k / 2.0) + k) / (1.0 - k / 2.0)));
 }
 
+TEST_CASE("Losses don't burn what nobody needs") {
+  MultiCircuit grid = two_buses();
+  grid.lines[0]->rate().fill(200.0);
+  add(grid, grid.static_generators, StaticGeneratorArgs{.bus = grid.buses[0], .P = 50.0});
+  add_load(grid, {.bus = grid.buses[1], .P = 20.0});
+  const auto results = optimal_power_flow(grid, {.add_losses_approximation = true});
+  const double k = 0.01 * 2.0;  // R times the rating
+  const double flow = 20.0 / (1.0 - k / 2.0);
+  CHECK(results.losses(0, 0) == Approx(k * flow).epsilon(1e-3));
+  CHECK(results.load_shedding(1, 0) == Approx(30.0 - k * flow).epsilon(1e-3));
+  grid.lines[0]->R = -0.01;  // a winding of several may have that
+  CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).losses) == "0");
+}
+
 TEST_CASE("Units change their power as fast as their ramps allow") {
   MultiCircuit grid = one_bus({50.0, 100.0, 100.0, 20.0});
   add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 10.0, .ramp_up = 20.0, .ramp_down = 60.0});

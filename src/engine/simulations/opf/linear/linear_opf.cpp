@@ -197,9 +197,10 @@ struct GroupModel {
   ContingencyLimits contingencies;
   double Sbase = 1.0;
 
-  /// Solves it, with the limits after contingencies that matter and without batteries that burn power.
+  /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
     LpResult result(0, 0);
+    double loss_tolerance = 1e-6;  // grows, so that losses settle even where flows are free to change
     while (true) {
       check_interrupt();
       model.minimize(objective);
@@ -207,7 +208,9 @@ struct GroupModel {
       result = model.solve(options.solver_type, options.verbose >= 1, threads, result);
       if (!result.optimal) return result;
       const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
-      if (broken + separate_charging(result, vars.battery_vars, model) == 0) return result;
+      const std::size_t unsettled = settle_losses(result, vars.branch_vars, model, loss_tolerance);
+      if (unsettled > 0) loss_tolerance *= 2.0;
+      if (broken + unsettled + separate_charging(result, vars.battery_vars, model) == 0) return result;
     }
   }
 };
