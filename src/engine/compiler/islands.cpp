@@ -65,7 +65,7 @@ struct IslandPlan {
   std::vector<arma::uvec> islands;
   bool ignores_single_buses = false;
   bool joined_by_hvdc = false;
-  std::vector<std::shared_ptr<Found<AdmittanceMatrices>>> matrices;  // of each island, none for a single bus
+  std::vector<std::shared_ptr<IslandStructure>> structures;  // of each island, none for a single bus
   std::vector<arma::sword> connections;
   arma::ivec island_of_bus;
   arma::ivec new_bus;                      // position of each bus in its island
@@ -78,7 +78,7 @@ struct IslandPlan {
         new_bus(whole.bus_data.nbus, arma::fill::value(arma::sword{-1})) {
     locate_buses();
     for (const arma::uvec& island : islands) {
-      matrices.push_back(island.n_elem > 1 ? std::make_shared<Found<AdmittanceMatrices>>() : nullptr);
+      structures.push_back(island.n_elem > 1 ? std::make_shared<IslandStructure>() : nullptr);
     }
     for_each_record([&](const auto& record) {
       const auto& data = whole.*record.data;
@@ -171,7 +171,7 @@ class IslandCutter {
       island.fluid_path_data = whole_.fluid_path_data;
     }
     report_lost_buses(island.vsc_data);
-    island.found_matrices_ = plan_.matrices[i];
+    island.structure_ = plan_.structures[i];
     return island;
   }
 

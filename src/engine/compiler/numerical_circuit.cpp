@@ -146,12 +146,12 @@ AdmittanceMatrices NumericalCircuit::get_admittance_matrices() const {
   const Flags conducting = get_conducting_branches();
   const auto& [tap_module, tap_angle] = std::tie(active_branch_data.tap_module, active_branch_data.tap_angle);
   const arma::cx_vec Yshunt = get_yshunt_bus_pu();
-  if (const auto found = found_matrices_ ? found_matrices_->load() : nullptr) {
+  if (const auto found = structure_ ? structure_->admittances.load() : nullptr) {
     AdmittanceMatrices matrices = *found;
     if (matrices.update(passive_branch_data, conducting, tap_module, tap_angle, Yshunt)) return matrices;
   }
   AdmittanceMatrices matrices = compute_admittances(passive_branch_data, conducting, tap_module, tap_angle, Yshunt);
-  if (found_matrices_) found_matrices_->store(std::make_shared<const AdmittanceMatrices>(matrices));
+  if (structure_) structure_->admittances.store(std::make_shared<const AdmittanceMatrices>(matrices));
   return matrices;
 }
 

@@ -33,10 +33,17 @@ struct DevicePosition {
 
 struct NumericalCircuit;
 struct IslandPlan;
+struct JacobianPattern;  // of the AC power flow
 
 /// Something that one circuit has found and that later ones, on any thread, use where it fits them too.
 template <typename T>
 using Found = std::atomic<std::shared_ptr<const T>>;
+
+/// What the circuits of an island share.
+struct IslandStructure {
+  Found<AdmittanceMatrices> admittances;
+  Found<JacobianPattern> jacobian;
+};
 
 /// What the operations on whole circuits know of a record.
 template <typename Data, typename Devices>
@@ -164,6 +171,8 @@ struct NumericalCircuit {
   /// Lets the circuit use, and leave for others, the division into islands and the patterns of their matrices. Most
   /// steps of a time series share them.
   void share_structure(std::shared_ptr<Found<IslandPlan>> islands) { found_islands_ = std::move(islands); }
+  /// Where an island has or leaves the pattern of its Jacobian; null for a circuit that shares nothing.
+  Found<JacobianPattern>* found_jacobian() const { return structure_ ? &structure_->jacobian : nullptr; }
 
  private:
   friend class IslandCutter;
@@ -171,7 +180,7 @@ struct NumericalCircuit {
                                                  bool consider_hvdc_as_island_links) const;
 
   std::shared_ptr<Found<IslandPlan>> found_islands_;
-  std::shared_ptr<Found<AdmittanceMatrices>> found_matrices_;
+  std::shared_ptr<IslandStructure> structure_;
   using IdtagIndex = std::unordered_map<std::string, DevicePosition>;
   std::shared_ptr<const IdtagIndex> idtag_index_;
 };

@@ -31,10 +31,10 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
     nc_ = compile_without(step_.compiler, outage);
   } else {
     failed_ = outage.branches;
-    const bool keeps_structure = turn && !looks_for_ways();
-    nc_.share_structure(keeps_structure ? whole_ : nullptr);
-    if (keeps_structure) {
-      block(failed_);
+    is_blocked_ = turn && !looks_for_ways();
+    nc_.share_structure(is_blocked_ ? whole_ : nullptr);
+    if (is_blocked_) {
+      block();
     } else {
       nc_.passive_branch_data.active.elem(failed_).zeros();
     }
@@ -46,26 +46,60 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
 
 /// The branches admit nothing, but keep their places in all matrices: those of one outage have the pattern of those of
 /// the next, and orderings serve them all.
-void OutagePowerFlow::block(const arma::uvec& failed) {
+void OutagePowerFlow::block() {
   constexpr double no_way = 1e20;
-  PassiveBranchData& branches = nc_.passive_branch_data;
-  branches.X.elem(failed).fill(no_way);
-  for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) admitted->elem(failed).zeros();
+  if (!islands_) cut_islands();
+  for_each_copy([&](PassiveBranchData& branches, const arma::uvec& positions, const arma::uvec&) {
+    branches.X.elem(positions).fill(no_way);
+    for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) admitted->elem(positions).zeros();
+  });
 }
 
 void OutagePowerFlow::restore() {
   if (is_compiled_anew_) {
     nc_ = step_.nc;
-  } else if (!failed_.is_empty()) {
-    const PassiveBranchData& from = step_.nc.passive_branch_data;
-    PassiveBranchData& to = nc_.passive_branch_data;
-    to.active.elem(failed_) = from.active.elem(failed_);
-    for (const auto column :
-         {&PassiveBranchData::R, &PassiveBranchData::X, &PassiveBranchData::G, &PassiveBranchData::B}) {
-      (to.*column).elem(failed_) = (from.*column).elem(failed_);
-    }
+  } else if (is_blocked_) {
+    for_each_copy([&](PassiveBranchData& to, const arma::uvec& positions, const arma::uvec& in_grid) {
+      for (const auto column :
+           {&PassiveBranchData::R, &PassiveBranchData::X, &PassiveBranchData::G, &PassiveBranchData::B}) {
+        (to.*column).elem(positions) = (step_.nc.passive_branch_data.*column).elem(in_grid);
+      }
+    });
+  } else {
+    nc_.passive_branch_data.active.elem(failed_) = step_.nc.passive_branch_data.active.elem(failed_);
   }
+  is_compiled_anew_ = is_blocked_ = false;
   failed_.reset();
+}
+
+/// Calls `f` with the branches of the circuit and of each island, and the failed ones' positions there and in the grid.
+template <typename F>
+void OutagePowerFlow::for_each_copy(F&& f) {
+  f(nc_.passive_branch_data, failed_, failed_);
+  for (NumericalCircuit& island : *islands_) {
+    PassiveBranchData& branches = island.passive_branch_data;
+    const arma::uvec& in_order = branches.original_idx;
+    std::vector<arma::uword> positions;
+    std::vector<arma::uword> in_grid;
+    for (const arma::uword k : failed_) {
+      const auto place = std::ranges::lower_bound(in_order, k);
+      if (place == in_order.end() || *place != k) continue;
+      positions.push_back(place - in_order.begin());
+      in_grid.push_back(k);
+    }
+    f(branches, positions, in_grid);
+  }
+}
+
+/// Keeps the islands of the intact grid, unless it has thousands of dead buses.
+void OutagePowerFlow::cut_islands() {
+  constexpr std::size_t few = 100;
+  islands_.emplace();
+  Logger known;
+  for (NumericalCircuit&& island : step_.nc.islands(known, step_.options.ignore_single_node_islands, false)) {
+    if (islands_->size() == few) return islands_->clear();
+    islands_->push_back(std::move(island));
+  }
 }
 
 /// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left.
@@ -105,7 +139,7 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
   }
   arma::cx_vec V = start_from(nc_, step_.results.V);
   if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
-  return multi_island_pf_nc(nc_, options, V);
+  return multi_island_pf_nc(nc_, options, V, {}, is_blocked_ && !islands_->empty() ? &*islands_ : nullptr);
 }
 
 }  // namespace zelk

@@ -30,14 +30,19 @@ class OutagePowerFlow {
   bool changes_branches_alone(const Outage& outage) const;
   std::optional<arma::vec> turn_whole_grid(const Outage& outage) const;
   bool looks_for_ways() const;
-  void block(const arma::uvec& failed);
+  void block();
+  void cut_islands();
+  template <typename F>
+  void for_each_copy(F&& f);
   void restore();
   NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn) const;
 
   SolvedStep step_;
   NumericalCircuit nc_;
+  std::optional<std::vector<NumericalCircuit>> islands_;                              // that outages leave whole
   std::shared_ptr<Found<IslandPlan>> whole_ = std::make_shared<Found<IslandPlan>>();  // of all that keep it together
   arma::uvec failed_;  // branches that the circuit lacks for now
+  bool is_blocked_ = false;
   bool is_compiled_anew_ = false;
 };
 

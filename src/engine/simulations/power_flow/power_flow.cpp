@@ -182,7 +182,8 @@ arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircui
 }
 
 SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
-                            const std::optional<arma::cx_vec>& Sbus_input, Logger& logger) {
+                            const std::optional<arma::cx_vec>& Sbus_input,
+                            const std::vector<NumericalCircuit>* known_islands, Logger& logger) {
   if (options.solver_type == SolverType::DC) options.control_taps_modules = options.control_taps_phase = false;
   const bool moves = moves_devices(options);
   const HvdcLinks links(nc, moves, logger);
@@ -195,8 +196,7 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
   SolvedCircuit solved(nc);
   solved.controls.has_stations = links.has_stations;
   bool is_live = false;
-  for (const NumericalCircuit& island :
-       circuit.islands(logger, options.ignore_single_node_islands, joined.has_value())) {
+  const auto solve = [&](const NumericalCircuit& island) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const LinkEnds ends = links.at(buses);
@@ -207,6 +207,11 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
                                   : solve_island(island, options, std::move(start), std::move(S), ends, logger);
     solved.take(island, part);
     is_live = is_live || std::ranges::contains(part.types, BusMode::Slack);
+  };
+  if (known_islands && !joined) {
+    std::ranges::for_each(*known_islands, solve);
+  } else {
+    std::ranges::for_each(circuit.islands(logger, options.ignore_single_node_islands, joined.has_value()), solve);
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
   if (!is_live) mark_unsolved(solved.results);
@@ -229,7 +234,8 @@ arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sb
 
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess,
-                                           const std::optional<arma::cx_vec>& Sbus_input) {
+                                           const std::optional<arma::cx_vec>& Sbus_input,
+                                           const std::vector<NumericalCircuit>* islands) {
   nc.check();
   const SingleThreadedBlas blas;
   LuMemory memory;  // the controls have similar systems solved again and again
@@ -254,10 +260,10 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
     Logger said_again;
-    V0 = solve_islands(nc, linear, V0, S, said_again).results.V;
+    V0 = solve_islands(nc, linear, V0, S, islands, said_again).results.V;
   }
 
-  auto [results, controls] = solve_islands(nc, options, V0, S, logger);
+  auto [results, controls] = solve_islands(nc, options, V0, S, islands, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc) && !moves_devices(options)) {
     mark_unsolved(results);

@@ -11,10 +11,11 @@ namespace zelk {
 /// Power flow of one compiled circuit: every island is solved by itself, the results cover the whole circuit.
 ///
 /// `V_guess` is a voltage for each bus of the grid to start from, `Sbus_input` a power (per unit) for each bus of the
-/// circuit in place of what its devices inject.
+/// circuit in place of what its devices inject. Who solves a circuit again and again may keep its `islands`.
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess = {},
-                                           const std::optional<arma::cx_vec>& Sbus_input = {});
+                                           const std::optional<arma::cx_vec>& Sbus_input = {},
+                                           const std::vector<NumericalCircuit>* islands = nullptr);
 
 /// Power given for each bus of the grid as the circuit has it, where closed switches have made one bus of several.
 arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus);

@@ -23,19 +23,19 @@ void PfBasicFormulation::restart(const arma::cx_vec& V0) {
 
 void PfBasicFormulation::choose_unknowns() {
   const SimulationIndices& buses = problem_.indices;
-  idx_dVa_ = arma::join_cols(buses.pv, buses.pq, buses.pqv, buses.p);
-  idx_dVm_ = arma::join_cols(buses.pq, buses.p);
-  idx_dQ_ = arma::join_cols(buses.pq, buses.pqv);
+  rows_ = {.dVa = arma::join_cols(buses.pv, buses.pq, buses.pqv, buses.p),
+           .dVm = arma::join_cols(buses.pq, buses.p),
+           .dQ = arma::join_cols(buses.pq, buses.pqv)};
   types_ = buses.types;
-  J_source_.clear();
+  pattern_.reset();
 }
 
 void PfBasicFormulation::take(const arma::vec& x, arma::vec& Va, arma::vec& Vm) const {
-  Va(idx_dVa_) = x.head(idx_dVa_.n_elem);
-  Vm(idx_dVm_) = x.tail(idx_dVm_.n_elem);
+  Va(rows_.dVa) = x.head(rows_.dVa.n_elem);
+  Vm(rows_.dVm) = x.tail(rows_.dVm.n_elem);
 }
 
-arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va_(idx_dVa_), Vm_(idx_dVm_)); }
+arma::vec PfBasicFormulation::get_x() const { return arma::join_cols(Va_(rows_.dVa), Vm_(rows_.dVm)); }
 
 void PfBasicFormulation::set_x(const arma::vec& x) {
   take(x, Va_, Vm_);
@@ -56,65 +56,21 @@ arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
   evaluated_.Scalc = compute_power(problem_.admittances.Ybus, evaluated_.V);
   const arma::cx_vec& Scalc = evaluated_.Scalc;
   return depends_on_voltage_
-             ? compute_mismatch(Scalc, injections_at(problem_.S, problem_.I, problem_.Y, Vm), idx_dVa_, idx_dQ_)
-             : compute_mismatch(Scalc, problem_.S, idx_dVa_, idx_dQ_);
+             ? compute_mismatch(Scalc, injections_at(problem_.S, problem_.I, problem_.Y, Vm), rows_.dVa, rows_.dQ)
+             : compute_mismatch(Scalc, problem_.S, rows_.dVa, rows_.dQ);
 }
 
-// The derivatives of the bus powers have the pattern of Ybus. An entry of J is the real part (P rows) or the imaginary
-// part (Q rows) of one of them, so that J is found once as a list of numbers to pick, and an iteration only picks.
-//
-// J is filled row by row, which leaves the rows of each column ascending. Ybus is stored by columns, but its pattern is
-// symmetric: the buses of row i are those of column i.
-void PfBasicFormulation::find_jacobian_pattern() {
+/// Power flows of the same island share a pattern.
+void PfBasicFormulation::find_pattern() {
   const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
-  const arma::uword n_buses = Ybus.n_cols;
-  const auto for_each_entry = [&](arma::uword column, auto&& f) {
-    for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) f(k, Ybus.row_indices[k]);
-  };
-  std::vector<std::uint32_t> mirrored(Ybus.n_nonzero);  // for entry (j, i) the place of entry (i, j)
-  std::vector<std::uint32_t> next(Ybus.col_ptrs, Ybus.col_ptrs + n_buses);
-  for (arma::uword i = 0; i < n_buses; ++i)
-    for_each_entry(i, [&](arma::uword k, arma::uword j) { mirrored[k] = next[j]++; });
-
-  std::vector<int> n_rows(n_buses);  // of J at each bus
-  for (const arma::uvec* buses : {&idx_dVa_, &idx_dQ_}) {
-    for (const arma::uword bus : *buses) ++n_rows[bus];
+  Found<JacobianPattern>* found = problem_.circuit.found_jacobian();
+  if (found) pattern_ = found->load();
+  if (!pattern_ || !pattern_->fits(Ybus, rows_)) {
+    const bool is_first = !pattern_;
+    pattern_ = std::make_shared<const JacobianPattern>(Ybus, rows_);
+    if (found && is_first) found->store(pattern_);
   }
-  constexpr arma::uword none = no_position;
-  arma::uvec starts(idx_dVa_.n_elem + idx_dVm_.n_elem + 1, arma::fill::zeros);
-  arma::uword column = 0;
-  const auto place_columns = [&](const arma::uvec& buses) {
-    std::vector<arma::uword> place(n_buses, none);
-    for (const arma::uword bus : buses) {
-      place[bus] = starts[column];
-      arma::uword& end = starts[++column] = place[bus];
-      for_each_entry(bus, [&](arma::uword, arma::uword neighbour) { end += n_rows[neighbour]; });
-    }
-    return place;
-  };
-  std::vector<arma::uword> by_angle = place_columns(idx_dVa_);
-  std::vector<arma::uword> by_magnitude = place_columns(idx_dVm_);
-
-  arma::uvec rows(starts.back(), arma::fill::none);
-  J_source_.resize(rows.n_elem);
-  arma::uword row = 0;
-  const auto add_rows = [&](const arma::uvec& buses, std::uint32_t part) {
-    for (const arma::uword bus : buses) {
-      const auto add = [&](arma::uword& place, std::size_t source) {
-        if (place == none) return;
-        rows[place] = row;
-        J_source_[place++] = static_cast<std::uint32_t>(source);
-      };
-      for_each_entry(bus, [&](arma::uword k, arma::uword neighbour) {
-        add(by_angle[neighbour], 2 * mirrored[k] + part);
-        add(by_magnitude[neighbour], 2 * (Ybus.n_nonzero + mirrored[k]) + part);
-      });
-      ++row;
-    }
-  };
-  add_rows(idx_dVa_, 0);
-  add_rows(idx_dQ_, 1);
-  J_ = arma::sp_mat(rows, starts, arma::vec(rows.n_elem, arma::fill::zeros), row, column, false);
+  J_ = pattern_->J;
 }
 
 // Constant currents and admittances grow with the voltage: dSbus / dVm = conj(I) + 2 conj(Y) Vm.
@@ -127,7 +83,7 @@ void PfBasicFormulation::add_injection_derivatives(arma::cx_vec& dS_dVm) const {
 }
 
 const arma::sp_mat& PfBasicFormulation::compute_J() {
-  if (J_source_.empty()) find_jacobian_pattern();
+  if (!pattern_) find_pattern();
 
   if (Scalc_.is_empty()) Scalc_ = compute_power(problem_.admittances.Ybus, V_);
   auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances.Ybus, V_, Vm_, Scalc_);
@@ -136,8 +92,9 @@ const arma::sp_mat& PfBasicFormulation::compute_J() {
   const auto* by_magnitude = reinterpret_cast<const double*>(dS_dVm.memptr());
   const std::size_t angles = 2 * dS_dVa.n_elem;
   double* values = arma::access::rwp(J_.values);
-  for (std::size_t k = 0; k < J_source_.size(); ++k) {
-    const std::size_t source = J_source_[k];
+  const std::vector<std::uint32_t>& sources = pattern_->source;
+  for (std::size_t k = 0; k < sources.size(); ++k) {
+    const std::size_t source = sources[k];
     values[k] = source < angles ? by_angle[source] : by_magnitude[source - angles];
   }
   return J_;
@@ -155,8 +112,8 @@ std::vector<std::string> bus_names(const char* first_prefix, const arma::uvec& f
 
 }  // namespace
 
-std::vector<std::string> PfBasicFormulation::x_names() const { return bus_names("dVa_", idx_dVa_, "dVm_", idx_dVm_); }
+std::vector<std::string> PfBasicFormulation::x_names() const { return bus_names("dVa_", rows_.dVa, "dVm_", rows_.dVm); }
 
-std::vector<std::string> PfBasicFormulation::fx_names() const { return bus_names("dP_", idx_dVa_, "dQ_", idx_dQ_); }
+std::vector<std::string> PfBasicFormulation::fx_names() const { return bus_names("dP_", rows_.dVa, "dQ_", rows_.dQ); }
 
 }  // namespace zelk

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/simulations/power_flow/formulations/jacobian_pattern.hpp"
 #include "engine/simulations/power_flow/formulations/pf_formulation_template.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 
@@ -34,7 +35,7 @@ class PfBasicFormulation : public PfFormulationTemplate {
  private:
   void take(const arma::vec& x, arma::vec& Va, arma::vec& Vm) const;
   void choose_unknowns();
-  void find_jacobian_pattern();
+  void find_pattern();
   void add_injection_derivatives(arma::cx_vec& dS_dVm) const;
 
   const IslandProblem& problem_;
@@ -54,12 +55,9 @@ class PfBasicFormulation : public PfFormulationTemplate {
   };
   mutable Evaluated evaluated_;
 
-  arma::uvec idx_dVa_;
-  arma::uvec idx_dVm_;
-  arma::uvec idx_dQ_;
-
+  PowerFlowRows rows_;
+  std::shared_ptr<const JacobianPattern> pattern_;  // none until J is needed
   arma::sp_mat J_;
-  std::vector<std::uint32_t> J_source_;  // for each entry of J, the number in the derivatives that it takes
 };
 
 }  // namespace zelk

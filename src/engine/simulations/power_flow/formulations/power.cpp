@@ -1,5 +1,6 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -88,10 +89,7 @@ std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, co
 
 bool is_voltage_sane(const arma::cx_vec& V) {
   constexpr double limit = 1e6;
-  for (const auto& v : V) {
-    if (!std::isfinite(v.real()) || !std::isfinite(v.imag()) || std::abs(v) >= limit) return false;
-  }
-  return true;
+  return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < limit * limit; });
 }
 
 arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx) {
