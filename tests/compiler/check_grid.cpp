@@ -43,6 +43,21 @@ TEST_CASE("devices that can do nothing are told once each") {
   CHECK(warnings(grid).back().ends_with("|N"));
 }
 
+TEST_CASE("a transformer without impedances makes one bus of those it joins, and says so") {
+  MultiCircuit grid = two_buses();
+  const auto transformer =
+      std::make_shared<TransformerNW>(TransformerNWArgs{.name = "N", .buses = {grid.buses[0], grid.buses[1]}});
+  grid.add_transformer_nw(transformer, true);
+  Logger logger;
+  const NumericalCircuit circuit = compile(grid, logger);
+  CHECK(log_of(logger, LogSeverity::Warning) ==
+        Texts{"A transformer without impedances makes one bus of those it joins|N"});
+  CHECK(circuit.bus_map[1] == circuit.bus_map[0]);
+
+  transformer->get_winding(0)->X = 0.1;
+  CHECK(warnings(grid).empty());
+}
+
 TEST_CASE("dense series have the steps of the grid") {
   MultiCircuit grid = three_bus_ring(4);
   const auto dense = [](std::size_t steps) {

@@ -4,6 +4,7 @@
 #include <format>
 
 #include "engine/compiler/device_series.hpp"
+#include "engine/compiler/impedance.hpp"
 
 namespace zelk {
 
@@ -35,14 +36,17 @@ class Check {
     check_series(device);
   }
 
-  /// The star of a transformer without its windings joins nothing.
+  /// The star of a transformer without its windings joins nothing, and one without impedances makes one bus of all.
   template <typename Transformer>
   void check_windings(const Transformer& transformer) {
     const auto is_missing = [&](const auto& winding) {
       return winding && winding->bus_from && winding_position_[winding] < 0;
     };
+    const auto has_own_impedance = [](const auto& winding) { return winding && has_impedance(winding->R, winding->X); };
     if (std::ranges::any_of(transformer.windings(), is_missing)) {
       warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
+    } else if (std::ranges::none_of(transformer.windings(), has_own_impedance)) {
+      warn(transformer, "A transformer without impedances makes one bus of those it joins");
     }
   }
 

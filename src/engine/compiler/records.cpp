@@ -2,6 +2,7 @@
 #include "engine/compiler/bus_data.hpp"
 #include "engine/compiler/field_operations.hpp"
 #include "engine/compiler/fluid_data.hpp"
+#include "engine/compiler/impedance.hpp"
 #include "engine/compiler/injection_data.hpp"
 #include "engine/compiler/two_ports.hpp"
 
@@ -82,7 +83,7 @@ arma::uvec BranchParentData::get_flagged_branch_indices() const { return arma::f
 void PassiveBranchData::add_phases() { fill_phase_columns(*this); }
 
 void PassiveBranchData::check_reducible(std::size_t k) {
-  if (R(k) == 0.0 && X(k) == 0.0) reducible.at(k) = true;
+  if (!has_impedance(R(k), X(k))) reducible.at(k) = true;
 }
 
 // Injections
