@@ -65,7 +65,8 @@ TEST_CASE("steps are read and written in either form") {
       CHECK(series.get(100) == 1.5);
       CHECK(series.sparse_array().data().empty());
     } else {
-      CHECK_THROWS_AS(series.get(4), std::out_of_range);
+      CHECK_THROWS_WITH_AS(series.get(4), "vector::_M_range_check: __n (which is 4) >= this->size() (which is 4)",
+                           std::out_of_range);
     }
     series.set(1, NAN);
     CHECK(std::isnan(series.get(1)));

@@ -12,6 +12,9 @@ namespace zelk {
 class Bus;
 class PhysicalDevice;
 
+/// Throws what std::vector::at says about a step beyond the end, which callers know by heart.
+[[noreturn]] void refuse_step(std::size_t step, std::size_t size);
+
 /// The time series behind one device attribute: sparse (a default and the steps that differ) or dense (a value a step).
 ///
 /// Thousands of devices hold dozens of series each, and most never change. So a series that reads the same at every
@@ -63,8 +66,7 @@ class Profile {
     } else if (is_sparse_ || index < size_) {
       return default_value_;
     }
-    throw std::out_of_range("Profile::get: step " + std::to_string(index) + " is beyond the " + std::to_string(size()) +
-                            " steps of the series");
+    refuse_step(index, size());
   }
 
   void set(std::size_t index, T value) {
