@@ -96,6 +96,14 @@ TEST_CASE("the windings of a three-winding transformer follow it") {
   CHECK(replacement->R == Approx(0.2));
 }
 
+TEST_CASE("the star bus of a three-winding transformer fits its windings, whatever voltage it came with") {
+  const auto taps = [](const Transformer3W& transformer) { return transformer.winding1()->get_virtual_taps(); };
+  Transformer3W transformer({.bus0 = bus(132), .bus1 = bus(132), .V1 = 132});
+  CHECK(taps(transformer) == std::pair(1.0, 1.0));
+  transformer.set_bus0(bus(33));
+  CHECK(taps(transformer) == std::pair(1.0, 1.0));
+}
+
 TEST_CASE("a three-winding transformer computes the pairs that have test data, and keeps the others") {
   Transformer3W transformer({.V1 = 132, .V2 = 33, .V3 = 0, .r23 = 0.5, .x31 = 0.7, .rate12 = 100, .rate23 = 100});
   transformer.Pcu12 = 100.0;

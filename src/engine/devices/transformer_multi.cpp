@@ -34,7 +34,8 @@ Transformer3W::Transformer3W(Transformer3WArgs a)
       r_{a.r12, a.r23, a.r31},
       x_{a.x12, a.x23, a.x31},
       rate_{a.rate12, a.rate23, a.rate31} {
-  if (!buses_[0]) buses_[0] = std::make_shared<Bus>(BusArgs{.nt = nt, .name = name + "_bus", .Vnom = star_voltage});
+  if (!buses_[0]) buses_[0] = std::make_shared<Bus>(BusArgs{.nt = nt, .name = name + "_bus"});
+  buses_[0]->Vnom = star_voltage;
   const std::array idtags{a.w1_idtag, a.w2_idtag, a.w3_idtag};
   for (std::size_t i = 0; i < windings_.size(); ++i) {
     windings_[i] = std::make_shared<Winding>(WindingArgs{.nt = nt,
@@ -56,6 +57,7 @@ void Transformer3W::relink(Buses buses, Windings windings) {
 
 void Transformer3W::set_bus(std::size_t i, std::shared_ptr<Bus> bus) {
   buses_[i] = std::move(bus);
+  if (i == 0 && buses_[0]) buses_[0]->Vnom = star_voltage;
   connect_windings();
 }
 

@@ -53,7 +53,8 @@ class Transformer3W : public PhysicalDevice {
   double x;          // position in a diagram
   double y;
 
-  /// Makes the three windings, and a star bus when none is given.
+  /// Makes the three windings, and a star bus when none is given. Any star bus gets the nominal voltage of the
+  /// windings' inner ends, 1 kV.
   explicit Transformer3W(Transformer3WArgs args = {});
 
   // Writing a bus or a winding connects the windings anew.
