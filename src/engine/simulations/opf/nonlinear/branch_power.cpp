@@ -22,7 +22,7 @@ constexpr PerBranchVariable<double> curvatures_e = curvatures_b;
 /// What one term adds to the second derivatives by u and v.
 constexpr Complex second_factor(const PerBranchVariable<Complex>& factors, const PerBranchVariable<double>& curvatures,
                                 std::size_t u, std::size_t v) {
-  return u == v ? Complex(curvatures[u]) : factors[u] * factors[v];
+  return u == v ? Complex(curvatures[u]) : plain_product(factors[u], factors[v]);
 }
 
 /// The real part of (a, b, c, e) times these numbers, which are real or imaginary each.

@@ -9,7 +9,7 @@
 namespace zelk {
 
 /// a b. The operator looks for infinities that a plain product would miss, which takes longer than the product itself.
-inline std::complex<double> plain_product(std::complex<double> a, std::complex<double> b) {
+constexpr std::complex<double> plain_product(std::complex<double> a, std::complex<double> b) {
   return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
 }
 
