@@ -134,6 +134,26 @@ TEST_CASE("texts that no honest file holds do no harm") {
   CHECK(other.entries[0].device.size() < 1000);
 }
 
+TEST_CASE("names may hold whatever separates fields") {
+  for (const auto& [field, name] : {std::pair{"'A,B/C '", "A,B/C"},
+                                    {"'ST JOHN'S'", "ST JOHN'S"},
+                                    {"ST JOHN'S", "ST JOHN'S"},
+                                    {"\"ST JOHN'S\"", "ST JOHN'S"},
+                                    {"'12\" PIPE'", "12\" PIPE"}}) {
+    CAPTURE(field);
+    Logger logger;
+    const std::string record = "1," + std::string(field) + ",138.0,3,1,1,'1',1.02 / it's a comment\n";
+    const MultiCircuit grid = read_raw_text(raw_file(33, {{"BUS", record}}), "case.raw", logger);
+    CHECK(grid.buses.at(0)->name == name);
+    CHECK(grid.buses.at(0)->Vm0.get(0) == 1.02);
+    CHECK(logger.entries.empty());
+  }
+  Logger logger;
+  read_raw_text(raw_file(33, {{"BUS", "1,'ST JOHN,138.0,3\n"}}), "case.raw", logger);
+  CHECK(log_of(logger, LogSeverity::Warning) ==
+        Texts{"A quote has no end: it takes what follows in its line|bus 1,'ST JOHN,138.0,3"});
+}
+
 TEST_CASE("numbers are read from their front") {
   Logger logger;
   const MultiCircuit grid = read(33, "LOAD",

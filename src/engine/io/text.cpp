@@ -36,8 +36,13 @@ std::string clean_text(std::string_view text) {
   return valid_utf8(std::string(text.substr(0, end)));
 }
 
-std::string_view trim(std::string_view text) {
+std::string_view trim_front(std::string_view text) {
   while (!text.empty() && is_space(text.front())) text.remove_prefix(1);
+  return text;
+}
+
+std::string_view trim(std::string_view text) {
+  text = trim_front(text);
   while (!text.empty() && is_space(text.back())) text.remove_suffix(1);
   return text;
 }

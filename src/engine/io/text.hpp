@@ -25,6 +25,7 @@ std::string clean_text(std::string_view text);
 
 /// The text without the white space at its ends.
 std::string_view trim(std::string_view text);
+std::string_view trim_front(std::string_view text);
 
 /// Takes the text up to the separator off the front, and the separator with it.
 std::string_view take_until(std::string_view& text, std::string_view separator);

@@ -47,7 +47,13 @@ std::string_view unquoted(std::string_view token) {
   return token;
 }
 
-void store(std::string_view token, std::string& field, const Input&) { field = clean_text(unquoted(token)); }
+void store(std::string_view token, std::string& field, const Input& input) {
+  field = clean_text(unquoted(token));
+  const std::string_view text = trim(token);
+  if (text.starts_with('\'') && (text.size() == 1 || text.back() != '\'')) {
+    input.logger.add_warning("A quote has no end: it takes what follows in its line", input.record_name());
+  }
+}
 
 /// A field that is left out keeps its default; one that is no number reads as the number in front, or as 0.
 void store(std::string_view token, double& field, const Input& input) {

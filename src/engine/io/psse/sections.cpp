@@ -82,18 +82,25 @@ std::string title_behind(std::string_view comment, std::string_view word) {
   return clean_text(trim(comment.substr(0, end)));
 }
 
+/// Position of the quote that ends the field which another one begins, else the length of the text. Names may hold
+/// quotes of their own: 'ST JOHN'S'.
+std::size_t find_closing_quote(std::string_view text, std::size_t begin) {
+  for (std::size_t i = begin + 1; i < text.size(); ++i) {
+    if (text[i] != text[begin]) continue;
+    const std::string_view rest = trim_front(text.substr(i + 1));
+    if (rest.empty() || rest.front() == ',' || rest.front() == '/') return i;
+  }
+  return text.size();
+}
+
 /// Position of the first such character outside quotes, else the length of the text.
 std::size_t find_unquoted(std::string_view text, char wanted) {
-  char quote = 0;
+  bool begins = true;  // a field
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
-    if (quote != 0) {
-      if (c == quote) quote = 0;
-    } else if (c == wanted) {
-      return i;
-    } else if (c == '\'' || c == '"') {
-      quote = c;
-    }
+    if (c == wanted) return i;
+    if (begins && (c == '\'' || c == '"')) i = find_closing_quote(text, i);
+    begins = c == ',' || (begins && is_space(c));
   }
   return text.size();
 }
