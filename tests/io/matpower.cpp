@@ -435,3 +435,21 @@ TEST_CASE("the DC tables become a DC grid behind converters") {
   CHECK(grid.transformers[0]->X == 0.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Converter bus is missing|3->9", "DC branch bus is missing|1->4"});
 }
+
+TEST_CASE("the poles of a DC grid share its power") {
+  const std::string dc_grid =
+      "mpc.busdc = [1 1 0 1 345 1.1 0.9 0; 2 1 0 1 345 1.1 0.9 0];\nmpc.branchdc = [1 2 0.05 0 0 100 0 0 1];\n";
+  struct Case {
+    const char* poles;
+    double R;
+    Texts errors;
+  };
+  for (const Case& c : {Case{"", 0.05, {}}, Case{"mpc.dcpol = 2;", 0.025, {}},
+                        Case{"mpc.dcpol = 0;", 0.05, {"Not a number of poles: read as 1|dcpol"}}}) {
+    CAPTURE(c.poles);
+    const MatpowerCase data = parse(four_buses + dc_grid + c.poles);
+    CHECK(log_of(data.logger, LogSeverity::Error) == c.errors);
+    Logger logger;
+    CHECK(convert_matpower_case(data, "case.m", logger).dc_lines.at(0)->R == c.R);
+  }
+}

@@ -190,6 +190,7 @@ struct MatpowerCase {
   std::vector<MatpowerConverter> converters;
   std::vector<MatpowerDcBranch> dc_branches;
   double base_mva = 100.0;
+  double dc_poles = 1.0;  // that share the power of each DC branch
   Logger logger;
 };
 

@@ -285,19 +285,20 @@ void convert_matpower_dc_branches(MultiCircuit& grid, const MatpowerCase& data, 
     if (!ends) continue;
     ends->active = row.status != 0;
     set_rate(*ends, row.rateA, logger);
+    const double r = row.r / data.dc_poles;  // the poles carry their shares side by side
     if (ends->from->Vnom == ends->to->Vnom) {
       grid.add_dc_line(std::make_shared<DcLine>(DcLineArgs{.nt = grid.nt,
                                                            .name = ends->name,
                                                            .code = ends->name,
                                                            .bus_from = ends->from,
                                                            .bus_to = ends->to,
-                                                           .r = row.r,
+                                                           .r = r,
                                                            .rate = ends->rate,
                                                            .active = ends->active,
                                                            .monitor_loading = ends->monitored}));
       logger.add_info("DC branch as line", ends->name);
     } else {
-      grid.add_transformer(std::make_shared<Transformer2W>(transformer_args(grid, *ends, row.r)));
+      grid.add_transformer(std::make_shared<Transformer2W>(transformer_args(grid, *ends, r)));
       logger.add_info("DC branch as 2w transformer", ends->name);
     }
   }

@@ -240,7 +240,16 @@ double parse_base_mva(std::string_view text, double current, const NamedValues& 
   return *value;
 }
 
-/// Takes over a table, a list of names or the base power.
+double parse_poles(std::string_view text, const NamedValues& names, Logger& logger) {
+  text = trim(text);
+  const std::string whole = clean_text(text);
+  const std::optional<double> poles = take_cell(text, names);
+  if (poles && *poles >= 1.0) return *poles;
+  logger.add_error("Not a number of poles: read as 1", "dcpol", whole);
+  return 1.0;
+}
+
+/// Takes over a table, a list of names, the base power or the number of poles.
 void read_value(CaseProgram& program, const std::string& key, std::string_view value) {
   MatpowerCase& data = program.data;
   Logger& logger = data.logger;
@@ -249,6 +258,8 @@ void read_value(CaseProgram& program, const std::string& key, std::string_view v
   if (use_table(data, key, [&](auto& records) { append_records(records, table(), key, names, logger); })) return;
   if (key == "baseMVA") {
     data.base_mva = parse_base_mva(value, data.base_mva, names, logger);
+  } else if (key == "dcpol") {
+    data.dc_poles = parse_poles(value, names, logger);
   } else if (key == "bus_name") {
     const std::vector<std::string> texts = parse_cell_texts(text_in_brackets(value, '{', '}', key, logger));
     for (std::size_t i = 0; i < std::min(texts.size(), data.buses.size()); ++i) {
