@@ -393,7 +393,7 @@ TEST_CASE("the DC tables become a DC grid behind converters") {
       four_buses + ("mpc.busdc = [1 1 40 1 345 1.1 0.9 0; 2 1 0 1 345 1.1 0.9 0; 3 1 0 1 320 1.1 0.9 0];\n"
                     "mpc.convdc = [" +
                     converter("1 4", " 1 2", "1.1") + converter("2 4", " 2 1", "0") + converter("3 4", " 1 1", "0") +
-                    converter("3 4", " 2 2", "0") + converter("3 9", " 1 1", "0") +
+                    converter("3 4", " 2 2", "0") + converter("1 3", " 3 1", "0") + converter("3 9", " 1 1", "0") +
                     "];\nmpc.branchdc = [1 2 0.05 0 0 100 0 0 1; 2 3 0.05 0 0 0 0 0 1; 1 4 0.05 0 0 0 0 0 1];"),
       logger);
   REQUIRE(grid.buses.size() == 7);
@@ -407,8 +407,11 @@ TEST_CASE("the DC tables become a DC grid behind converters") {
     double value2;
   };
   using enum ConverterControlType;
-  const std::vector<Control> expected = {
-      {P_ac, -60, Vm_ac, 1.02}, {Vm_dc, 1.02, Q_ac, -10}, {P_ac, -60, Q_ac, -10}, {Vm_dc, 1.02, Vm_ac, 1.02}};
+  const std::vector<Control> expected = {{P_ac, -60, Vm_ac, 1.02},
+                                         {Vm_dc, 1.02, Q_ac, -10},
+                                         {P_ac, -60, Q_ac, -10},
+                                         {Vm_dc, 1.02, Vm_ac, 1.02},
+                                         {P_ac, -60, Q_ac, -10}};
   REQUIRE(grid.vscs.size() == expected.size());
   for (std::size_t i = 0; i < expected.size(); ++i) {
     CAPTURE(i);
@@ -434,6 +437,7 @@ TEST_CASE("the DC tables become a DC grid behind converters") {
   CHECK(grid.transformers[0]->LV == 320.0);
   CHECK(grid.transformers[0]->X == 0.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Converter bus is missing|3->9", "DC branch bus is missing|1->4"});
+  CHECK(log_of(logger, LogSeverity::Warning) == Texts{"A converter's droop is not read: it holds its power|1_3_1"});
 }
 
 TEST_CASE("the poles of a DC grid share its power") {

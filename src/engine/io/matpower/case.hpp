@@ -134,7 +134,7 @@ struct MatpowerDcBus {
 struct MatpowerConverter {
   std::int32_t busdc_i = 0;
   std::int32_t busac_i = 0;
-  std::int32_t type_dc = 0;  // 1 active power, 2 DC voltage
+  std::int32_t type_dc = 0;  // 1 active power, 2 DC voltage, 3 one by the other
   std::int32_t type_ac = 0;  // 1 reactive power, 2 AC voltage
   double P_g = 0.0;
   double Q_g = 0.0;

@@ -256,6 +256,8 @@ void convert_matpower_converters(MultiCircuit& grid, const MatpowerCase& data, c
     set_rate(*ends, row.Imax * ends->to->Vnom * std::numbers::sqrt3, logger);
     const double S = data.base_mva;
     const double Ib = row.basekVac != 0.0 ? S / (row.basekVac * std::numbers::sqrt3) : 0.0;
+    constexpr std::int32_t droop = 3;
+    if (row.type_dc == droop) logger.add_warning("A converter's droop is not read: it holds its power", ends->name);
     const bool holds_dc_voltage = row.type_dc == 2;
     const bool holds_ac_voltage = row.type_ac == 2;
     grid.add_vsc(std::make_shared<Vsc>(VscArgs{.nt = grid.nt,
