@@ -48,6 +48,7 @@ TEST_CASE("a transformer without impedances makes one bus of those it joins, and
   const auto transformer =
       std::make_shared<TransformerNW>(TransformerNWArgs{.name = "N", .buses = {grid.buses[0], grid.buses[1]}});
   grid.add_transformer_nw(transformer, true);
+  add(grid, grid.transformers_nw, TransformerNWArgs{.name = "at no bus"});
   Logger logger;
   const NumericalCircuit circuit = compile(grid, logger);
   CHECK(log_of(logger, LogSeverity::Warning) ==

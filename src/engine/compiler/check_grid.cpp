@@ -36,16 +36,18 @@ class Check {
     check_series(device);
   }
 
-  /// The star of a transformer without its windings joins nothing, and one without impedances makes one bus of all.
+  /// The star of a transformer without its windings joins nothing; two windings without impedance make one bus of two.
   template <typename Transformer>
   void check_windings(const Transformer& transformer) {
     const auto is_missing = [&](const auto& winding) {
       return winding && winding->bus_from && winding_position_[winding] < 0;
     };
-    const auto has_own_impedance = [](const auto& winding) { return winding && has_impedance(winding->R, winding->X); };
+    const auto is_bare = [](const auto& winding) {
+      return winding && winding->bus_from && !has_impedance(winding->R, winding->X);
+    };
     if (std::ranges::any_of(transformer.windings(), is_missing)) {
       warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
-    } else if (std::ranges::none_of(transformer.windings(), has_own_impedance)) {
+    } else if (std::ranges::count_if(transformer.windings(), is_bare) > 1) {
       warn(transformer, "A transformer without impedances makes one bus of those it joins");
     }
   }
