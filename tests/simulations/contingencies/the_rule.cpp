@@ -163,6 +163,9 @@ std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
       return std::format("{}: branch {} carries {} instead of {}", name, k, results.Sf(k, c).real(),
                          expected.Sf[k].real());
     }
+    if (results.voltage.empty()) continue;
+    const arma::vec apart = arma::abs(expected.V - results.voltage.col(c));
+    if (apart.max() > tolerance) return std::format("{}: bus {} is {} pu away", name, apart.index_max(), apart.max());
   }
   return "";
 }

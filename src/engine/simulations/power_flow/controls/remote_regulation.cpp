@@ -55,6 +55,7 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
   for (const auto bus : buses.vd) {
     const BusMode type = island.bus_data.bus_types[bus];
+    if (type != BusMode::Slack) V0 *= std::polar(1.0, std::arg(island.bus_data.Vbus[bus]) - std::arg(V0[bus]));
     if (type != BusMode::P && type != BusMode::PQ) continue;
     std::vector<BusMode> given = given_bus_types(island);
     given[bus] = BusMode::Slack;
