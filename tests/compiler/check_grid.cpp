@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <format>
+
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/transformer_multi.hpp"
 #include "tests/grids.hpp"
@@ -57,6 +59,20 @@ TEST_CASE("a transformer without impedances makes one bus of those it joins, and
 
   transformer->get_winding(0)->X = 0.1;
   CHECK(warnings(grid).empty());
+}
+
+TEST_CASE("a transformer that would turn the voltages of its buses into others is told") {
+  MultiCircuit grid = empty_grid();
+  for (const double Vnom : {132.0, 33.0}) add_bus(grid, {.name = "B", .Vnom = Vnom});
+  for (const double HV : {132.0, 120.0, 33.0}) {
+    add(grid, grid.transformers,
+        Transformer2WArgs{.name = std::format("{} kV", HV),
+                          .bus_from = grid.buses[0],
+                          .bus_to = grid.buses[1],
+                          .HV = HV,
+                          .LV = 33.0});
+  }
+  CHECK(warnings(grid) == Texts{"The rated voltages of a transformer are far from those of its buses|33 kV"});
 }
 
 TEST_CASE("dense series have the steps of the grid") {

@@ -33,6 +33,7 @@ class Check {
         warn(device, "A device at a bus that isn't in the grid is out of service", device.bus->name);
       }
     }
+    if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
     check_series(device);
   }
 
@@ -55,6 +56,18 @@ class Check {
  private:
   void warn(const EditableDevice& device, const char* message, const std::string& value = "") {
     findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
+  }
+
+  /// A power flow would have a solution, with voltages that nobody finds in a grid.
+  void check_rated_voltages(const Transformer2W& transformer) {
+    constexpr double far_off = 2.0;
+    const auto [from, to] = transformer.get_virtual_taps();
+    if (std::max(from, to) < far_off * std::min(from, to)) return;
+    const auto [rated_from, rated_to] = transformer.get_from_to_nominal_voltages();
+    findings.log.add_warning("The rated voltages of a transformer are far from those of its buses", transformer.name,
+                             std::format("{:g} / {:g} kV", rated_from, rated_to),
+                             std::format("{:g} / {:g} kV", transformer.bus_from->Vnom, transformer.bus_to->Vnom),
+                             device_type_to_text(transformer.device_type));
   }
 
   template <typename Device>

@@ -14,8 +14,8 @@ arma::ivec find_regulated_buses(const NumericalCircuit& island, const Simulation
 void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
                                arma::cx_vec& V0, Logger& logger);
 
-/// A bus that became slack for want of a marked one stands at the angle that the grid gives it, wherever a start has it.
-/// It cannot regulate another: its unit holds the bus's own voltage.
+/// A bus that became slack for want of a marked one stands at the angle that the grid gives it, wherever a start has
+/// it. It cannot regulate another: its unit holds the bus's own voltage.
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0);
 
 }  // namespace zelk
