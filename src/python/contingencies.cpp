@@ -176,7 +176,8 @@ void bind_contingency_results(py::module_& m) {
   using R = ContingencyAnalysisResults;
   using N = NumericPowerFlowResults;
   py::class_<R, ResultsTemplate> cls(m, "ContingencyAnalysisResults", py::module_local(),
-                                     "The worst that the contingencies of each time step do to each branch.");
+                                     "The worst that the contingencies of each time step do to each branch. `logger` "
+                                     "names the outages without a solution.");
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
                       std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
                       const std::optional<ClusteringResults>& clustering_results) {
@@ -253,28 +254,34 @@ void bind_contingency_functions(py::module_& m) {
       },
       py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("time_indices") = py::none(),
       py::arg("logger") = py::none(), py::arg("clustering_results") = py::none(), R"(
-Study every contingency group of a grid over time.
+Evaluate the declared contingency groups in parallel
+
+Each element in ``grid.contingency_groups`` (or an equivalent attribute) is applied
+and solved with the given *options*, and the outcome is stored in a :class:`PowerFlowResults`
+object.  Optionally, multiple contingencies are processed in parallel.
 
 Parameters
 ----------
-grid : MultiCircuit
-    The grid with its time series and its contingencies.
+grid :
+    The fully populated :class:`MultiCircuit` (or subclass) that defines the
+    base case **and** embeds the list of contingencies to test.
 options : ContingencyAnalysisOptions
-    Method and settings. A contingency gives what the power flow of ``options.pf_options`` gives for the same grid with
-    these devices switched off.
-n_threads : int
-    Number of threads; 0 means all.
-time_indices : list of int, optional
-    Sub-set of time steps to study.
-logger : Logger, optional
-    Its entries begin the log of the results. It stays as it is.
-clustering_results : ClusteringResults, optional
-    The selection of time steps that the results belong to.
+    Solver and control settings to use for every contingency run.
+n_threads : int, optional
+    Number of parallel worker threads.  *0* ⇒ auto-detect number of CPU cores.
+time_indices : Iterable[int] or None, optional
+    Sub-set of time steps to simulate for each contingency.  *None* ⇒ all steps
+    in ``grid.time_array``.
+logger : Logger or None, optional
+    Custom logger instance for progress messages.  If *None*, a default
+    silent logger is used.
+clustering_results : ClusteringResults or None, optional
+    Reduction / clustering metadata to attach to every
+    :class:`PowerFlowResults` instance so bus or area indices remain aligned.
 
 Returns
 -------
-ContingencyAnalysisResults
-    The worst loading of each branch at each time step. Its ``logger`` names the outages without a solution.
+ContingencyAnalysisResults object with the contingency analysis results.
 )");
   m.def(
       "run_contingencies_at",
@@ -284,14 +291,25 @@ ContingencyAnalysisResults
       },
       py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("t_idx") = 0,
       py::arg("logger_") = py::none(), R"(
-Study every contingency group of a grid at one time step.
+Run contingency analysis at a particular time step.
 
-The parameters are those of ``run_contingencies``.
+Parameters
+----------
+grid : MultiCircuit
+    Power system network model
+options : ContingencyAnalysisOptions
+    Configuration options for the contingency analysis
+n_threads : int, optional
+    Number of threads to use (0 = all available)
+t_idx : int, optional
+    Time index in the simulation
+logger_ : Logger, optional
+    Logger instance for message reporting
 
 Returns
 -------
 ContingencySnapshotResults
-    The flows after each contingency, one row each, in the order of the active contingency groups.
+    Results of the contingency analysis at the specified time
 )");
 }
 
