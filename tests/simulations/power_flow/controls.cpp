@@ -196,6 +196,20 @@ TEST_CASE("each solver ends with the slack at its own share") {
   }
 }
 
+TEST_CASE("damping does not hold back what the buses of a long line have in common") {
+  constexpr std::size_t n = 50;
+  MultiCircuit grid = chain(n);
+  for (const auto& line : grid.lines) line->X = 0.002;
+  add_generator(grid, {.bus = grid.buses.front(), .Snom = 100.0});
+  add_generator(grid, {.bus = grid.buses.back(), .Snom = 100.0});
+  for (std::size_t i = 0; i < n; i += 10) add_load(grid, {.bus = grid.buses[i], .P = 10.0});
+  PowerFlowOptions options = with_limits(SolverType::LM);
+  options.distributed_slack = true;
+  const auto results = run(grid, options);
+  REQUIRE(results.converged);
+  CHECK(results.reports[0].attempts[0].iterations < 10);
+}
+
 TEST_CASE("units at a slack bus start from their set points; those without limits share evenly") {
   MultiCircuit grid = chain(2);
   add_load(grid, {.bus = grid.buses[1], .P = 50.0});

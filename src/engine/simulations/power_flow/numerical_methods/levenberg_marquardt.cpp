@@ -3,7 +3,9 @@
 //     (JᵀJ + mu D) dx = Jᵀf,   x <- x - dx,   D the diagonal of JᵀJ
 //
 // The gain compares how much a step lowers F with what the linear model promised, L = dx·(mu D dx + Jᵀf) / 2. The
-// damping mu falls after a good step and grows after one that is refused because it does not lower F.
+// damping mu falls after a good step and grows after one that is refused because it does not lower F. It begins with
+// next to nothing: most steps need none, and on a large grid it holds back for long what many buses have in common,
+// such as the angles of an area.
 
 #include <algorithm>
 #include <cmath>
@@ -14,10 +16,11 @@
 namespace zelk {
 
 SolverOutcome levenberg_marquardt(PfFormulationTemplate& formulation, const SolverSettings& settings, Logger& logger) {
+  constexpr double first_growth = 8.0;
   SolverLoop loop(formulation, settings, logger, "Levenberg-Marquardt");
   SparseLu<double> lu;
-  double mu = 1e-3;
-  double nu = 2.0;
+  double mu = 1e-12;
+  double nu = first_growth;
   return loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
     const arma::sp_mat H = J.t() * J;
     const arma::vec g = J.t() * at.fx;
@@ -30,7 +33,7 @@ SolverOutcome levenberg_marquardt(PfFormulationTemplate& formulation, const Solv
     const double gain = 0.5 * (arma::dot(at.fx, at.fx) - arma::dot(trial.fx, trial.fx)) / promised;
     if (gain > 0.0) {
       mu *= std::max(1.0 - std::pow(2.0 * gain - 1.0, 3), 0.1);
-      nu = 2.0;
+      nu = first_growth;
       return trial;
     }
     mu *= nu;
