@@ -43,6 +43,8 @@ void bind_optimal_power_flow(pybind11::module_& m);
 void bind_investments(pybind11::module_& m);
 void bind_curtailment(pybind11::module_& m);
 void bind_clearing_model(pybind11::module_& m);
-void refuse_uninitialised_objects(pybind11::module_& m);  // the last
+// These look through all that is bound.
+void name_properties(pybind11::module_& m);
+void refuse_uninitialised_objects(pybind11::module_& m);
 
 }  // namespace zelk

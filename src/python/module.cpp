@@ -40,5 +40,6 @@ PYBIND11_MODULE(pyzelk, m) {
   zelk::bind_investments(m);
   zelk::bind_curtailment(m);
   zelk::bind_clearing_model(m);
+  zelk::name_properties(m);
   zelk::refuse_uninitialised_objects(m);
 }

@@ -58,6 +58,13 @@ def test_a_logger_tells_what_happened():
     assert log.entries[0].msg == "slow"
 
 
+def test_errors_name_the_property():
+    with pytest.raises(TypeError, match=r"^P\(\): "):
+        pz.Load(nt=1).P = 5.0
+    with pytest.raises(AttributeError, match="'time_array'"):
+        pz.MultiCircuit().time_array = [0.0]
+
+
 def test_a_log_entry_lists_its_fields():
     entry = pz.LogEntry("T", "M", pz.LogSeverity.Error, "D", "V", "E", "C", "P")
     assert entry.to_list() == ["T", "Error", "M", "C", "P", "D", "V", "E"]
