@@ -95,8 +95,8 @@ def test_a_talkative_solver_prints_every_step():
         "pz.multi_island_pf_nc(pz.compile(grid), pz.PowerFlowOptions(verbose=2, max_iter=1))"
     )
     output = subprocess.run([sys.executable, "-c", script], capture_output=True, text=True, check=True).stdout
-    steps = [line for line in output.splitlines() if line in ("Iter 0", "Iter 1", "J", "f", "dx", "x")]
-    assert steps[:7] == ["Iter 0", "x", "Iter 1", "J", "f", "dx", "x"]
+    steps = [line for line in output.splitlines() if line in ("Ybus:", "Iter 0", "Iter 1", "J", "f", "dx", "x")]
+    assert steps[:8] == ["Ybus:", "Iter 0", "x", "Iter 1", "J", "f", "dx", "x"]
     assert "dx\ndVa_1\t-0.0100" in output
 
 

@@ -166,6 +166,7 @@ class IterativeSolver {
       return outcome;
     }
     if (!formulation_) formulation_.emplace(problem_, V);
+    if (settings.verbose > 1) arma::cx_mat(problem_.admittances.Ybus).print("Ybus:");
     return solve(*formulation_);
   }
 
