@@ -42,9 +42,10 @@ def test_an_operation_of_unknown_cost_is_not_the_cheapest():
     assert "Not solved: 'plant' has no number as its cost_0" in messages(results)
 
 
-def test_endless_power_is_no_solution():
+@pytest.mark.parametrize("power", ["P", "Q"])
+def test_endless_power_is_no_solution(power):
     grid = village()
-    grid.add_load(pz.Load(nt=2, bus=grid.buses[0], name="everything", P=float("inf")))
+    grid.add_load(pz.Load(nt=2, bus=grid.buses[0], name="everything", **{power: float("inf")}))
     assert pz.multi_island_pf(grid).converged_values.tolist() == [0, 0]
 
 

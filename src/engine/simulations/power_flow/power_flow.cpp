@@ -272,7 +272,9 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   compute_injection_results(nc, controls, results);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
-  if (results.converged && !(results.gen_p.is_finite() && results.battery_p.is_finite())) {
+  const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&
+                         results.battery_q.is_finite();
+  if (results.converged && !is_finite) {
     mark_unsolved(results);
     logger.add_error("Not solved: the units would have to deliver endless power");
   }
