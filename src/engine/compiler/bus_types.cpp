@@ -210,7 +210,10 @@ Bits find_sources(const NumericalCircuit& circuit) {
   return sources;
 }
 
-bool has_source(const NumericalCircuit& island) { return std::ranges::contains(find_sources(island), true); }
+bool has_source(const NumericalCircuit& island) {
+  return std::ranges::contains(island.bus_data.bus_types, BusMode::Slack) ||
+         std::ranges::contains(buses_of_units(island), true);
+}
 
 std::optional<arma::uword> strongest_source(const arma::uvec& buses, const Bits& sources, const arma::vec& P) {
   std::optional<arma::uword> strongest;

@@ -55,6 +55,7 @@ BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<B
 /// external grids that hold a voltage, and those whose angle a converter holds. An area without any has no source,
 /// whatever links end there.
 Bits find_sources(const NumericalCircuit& circuit);
+/// False where no slack bus and no such unit feeds an island: its converters can only pass power on.
 bool has_source(const NumericalCircuit& island);
 
 /// The source among the buses that has the most power `P`; the first of several, and also one that has none.

@@ -357,6 +357,19 @@ TEST_CASE("a converter alone keeps an area alive") {
   CHECK(results.St_vsc[1].real() < -20.0);
 }
 
+TEST_CASE("converters keep no island alive that nothing feeds, and it does not spoil the others") {
+  TwoAreas areas(false);
+  areas.a1->is_slack.fill(false);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b2, {Va_ac, 0.0}, {Vm_ac, 1.0});
+  add_bus(areas.grid, {.name = "elsewhere", .is_slack = true});
+  Logger logger;
+  const auto results = multi_island_pf_nc(compile(areas.grid, logger), {});
+  CHECK(results.converged);
+  CHECK(results.V[3] == 0.0);
+  CHECK(results.V[7] == 1.0);
+}
+
 TEST_CASE("a converter that alone keeps an area alive holds its voltage, whatever a transformer asks in vain") {
   TwoAreas areas(false);
   convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
