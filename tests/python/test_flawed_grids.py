@@ -106,6 +106,17 @@ def test_prices_that_stand_for_never_are_no_obstacle():
     assert results.bus_shadow_prices[0, 0] == pytest.approx(20)
 
 
+def test_a_price_that_stands_for_always_is_none_either():
+    grid = pz.MultiCircuit()
+    town, island = pz.Bus(is_slack=True), pz.Bus()
+    grid.buses = [town, island]
+    grid.add_load(pz.Load(nt=1, bus=town, P=1.0))
+    grid.add_generator(pz.Generator(nt=1, bus=town, Pmax=100.0))
+    grid.add_battery(pz.Battery(nt=1, bus=island, Cost=-1e8))
+    results = pz.optimal_power_flow(grid)
+    assert results.converged.all() and results.battery_power[0, 0] == pytest.approx(0)
+
+
 def test_a_million_threads_take_no_more_memory_than_a_few():
     grid = village(nt=3)
     grid.add_battery(pz.Battery(nt=3, bus=grid.buses[1]))

@@ -129,8 +129,8 @@ bool has_infinite_cost(const HighsLp& lp) {
   return is_infinite(lp.offset_) || std::ranges::any_of(lp.col_cost_, is_infinite);
 }
 
-/// Divides the costs by a power of two where they are high: HiGHS ends the process when rounding errors of an objective
-/// exceed its tolerance. Returns the power.
+/// Divides the costs by a power of two where they are high: solving models with integers, HiGHS ends the process when
+/// rounding errors of an objective exceed its tolerance. Returns the power.
 double scale_costs(HighsLp& lp) {
   constexpr int greatest_exponent = 27;
   double greatest = 0.0;

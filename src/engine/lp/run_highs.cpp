@@ -84,6 +84,7 @@ HighsStatus run_with_integers(Highs& highs) {
 
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
+  highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
   stop_with_user(highs);
   if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) return run_with_integers(highs);
