@@ -34,6 +34,15 @@ def test_a_gap_in_a_series_is_the_reason_why_a_step_has_no_solution():
     assert results.converged.tolist() == [0] and reason in messages(results)
 
 
+def test_a_gap_counts_where_nobody_supplies_it_too():
+    grid = village(nt=1)
+    farm = pz.Bus(name="farm")
+    grid.add_bus(farm)
+    grid.add_load(pz.Load(nt=1, bus=farm, name="barn", P=NAN))
+    results = pz.nonlinear_optimal_power_flow(grid)
+    assert results.converged.tolist() == [0] and "Not solved: 'barn' has no number as its S" in messages(results)
+
+
 def test_an_operation_of_unknown_cost_is_not_the_cheapest():
     grid = village()
     grid.generators[0].set_cost0_val(NAN)

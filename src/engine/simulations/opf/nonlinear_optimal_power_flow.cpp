@@ -79,8 +79,11 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);
   add_up_system(UnitAssociations(grid), results, 0);
-  // Without all costs an operation may be found, but it is not the cheapest.
-  if (!results.generator_cost.is_finite() || !results.Sf.is_finite()) results.converged[0] = 0;
+  // Without all costs an operation may be found, but it is not the cheapest; loads that nobody supplies take part in
+  // none.
+  const bool is_complete =
+      results.generator_cost.is_finite() && results.load_shedding.is_finite() && results.Sf.is_finite();
+  if (!is_complete) results.converged[0] = 0;
   if (results.converged[0] == 0) report_missing_number(nc, log);
   results.logger = logger;
   results.logger.merge(log);
