@@ -385,6 +385,26 @@ TEST_CASE("a converter that alone keeps an area alive holds its voltage, whateve
   CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
 }
 
+TEST_CASE("in a DC grid without converters the slack bus holds the voltage, and other machines feed their power in") {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "source", .is_slack = true, .is_dc = true});
+  const auto village = add_dc_bus(grid, "village");
+  add_dc_line(grid, source, village, 0.05);
+  add_load(grid, {.bus = village, .P = 40.0, .Q = 10.0});
+  add_generator(grid, {.bus = village, .P = 10.0, .vset = 1.03});
+  // V² - V + R P = 0
+  const double V = (1.0 + std::sqrt(1.0 - 4.0 * 0.05 * 0.3)) / 2.0;
+  Logger logger;
+  for (const SolverType solver : {SolverType::NR, SolverType::HELM}) {
+    PowerFlowOptions options;
+    options.solver_type = solver;
+    const auto results = multi_island_pf_nc(compile(grid, logger), options);
+    REQUIRE(results.converged);
+    CHECK(std::abs(results.V[1] - V) < 1e-8);
+    CHECK(results.gen_p[0] == 10.0);
+  }
+}
+
 TEST_CASE("the poles of a DC link carry opposite currents") {
   TwoAreas areas;
   const auto minus_a = add_dc_bus(areas.grid, "minus A");

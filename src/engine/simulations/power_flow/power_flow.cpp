@@ -91,6 +91,24 @@ SolvedIsland unsolved_island(const NumericalCircuit& island, const arma::cx_vec&
   return {std::move(results), island.bus_data.bus_types};
 }
 
+/// DC buses know no reactive power.
+void leave_active_power(const BusData& buses, IslandProblem& problem) {
+  const arma::uvec dc_buses = arma::find(buses.is_dc);
+  for (arma::cx_vec* injections : {&problem.S, &problem.I, &problem.Y}) {
+    injections->elem(dc_buses) = arma::conv_to<arma::cx_vec>::from(arma::real(injections->elem(dc_buses)));
+  }
+}
+
+/// Beside its slack bus no machine holds a voltage in a DC grid: they feed their power in.
+void release_dc_voltages(const BusData& buses, SimulationIndices& indices) {
+  if (!arma::any(buses.is_dc)) return;
+  std::vector<BusMode> types = indices.types;
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (buses.is_dc[i] && types[i] != BusMode::Slack) types[i] = BusMode::PQ;
+  }
+  indices = SimulationIndices(std::move(types));
+}
+
 /// An island whose converters, taps or lines are solved with it. `grid_positions` tells where its buses stand in the
 /// grid.
 SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
@@ -111,10 +129,7 @@ SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arm
                         island.get_current_injections_pu(),
                         island.get_admittance_injections_pu(),
                         std::move(*devices)};
-  const arma::uvec dc_buses = arma::find(island.bus_data.is_dc);
-  for (arma::cx_vec* injections : {&problem.S, &problem.I, &problem.Y}) {
-    injections->elem(dc_buses) = arma::conv_to<arma::cx_vec>::from(arma::real(injections->elem(dc_buses)));
-  }
+  leave_active_power(island.bus_data, problem);
   NumericPowerFlowResults results = limited_features_power_flow(problem, links, options, V0, logger);
   const bool is_exact = results.converged && results.method != SolverType::DC;
   const auto open_pole = is_exact ? find_open_pole(results, problem, 100.0 * options.tolerance) : std::nullopt;
@@ -132,16 +147,18 @@ SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions
   if (buses.vd.is_empty()) {
     logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
   }
+  release_dc_voltages(island.bus_data, buses);
   AdmittanceMatrices admittances = island.get_admittance_matrices();
   settle_new_slack(island, buses, V0);
   settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
   S += arma::conv_to<arma::cx_vec>::from(links.P);
-  const IslandProblem problem{island,
-                              admittances,
-                              std::move(buses),
-                              std::move(S),
-                              island.get_current_injections_pu(),
-                              island.get_admittance_injections_pu()};
+  IslandProblem problem{island,
+                        admittances,
+                        std::move(buses),
+                        std::move(S),
+                        island.get_current_injections_pu(),
+                        island.get_admittance_injections_pu()};
+  leave_active_power(island.bus_data, problem);
   const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return {is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
                       : solved_by_definition(problem, options.solver_type, V0),
