@@ -102,19 +102,28 @@ TEST_CASE("a winding whose impedance cancels out keeps its ratio and its phase s
   check_voltage(solve(grid, true)(1), V1 * t2 / (1.0 + 0.95 * 0.95 * (0.1i + 1e-5i) * Y));
 }
 
-TEST_CASE("a machine at a load bus holds its reactive power, one at a generator bus the voltage") {
+TEST_CASE("a machine holds its reactive power at a load bus and with a fixed power factor, else the voltage") {
   // Behind a reactance X without active power: V2² - V1 V2 = X Q
-  const auto voltage = [](int type) {
+  const auto voltage = [](int type, const std::string& machine) {
     Logger logger;
     const MultiCircuit grid =
         read_raw_text("0, 100.0, 33\n\n\n1,'A',230.0,3,1,1,1,1.0,0.0\n2,'B',230.0," + std::to_string(type) +
-                          "\n0 / , BEGIN GENERATOR DATA\n2,'1',0.0,30.0,99.0,-99.0,1.05,0,100.0,0,0,0,"
-                          "0,1,1\n0 / , BEGIN BRANCH DATA\n1,2,'1',0.0,0.1,0.0,0,0,0,0,0,0,0,1\nQ\n",
+                          "\n0 / , BEGIN LOAD DATA\n2,'1',1,1,1," + machine.substr(0, machine.find(',')) +
+                          ",0\n0 / , BEGIN GENERATOR DATA\n2,'1'," + machine +
+                          "\n0 / , BEGIN BRANCH DATA\n1,2,'1',0.0,0.1,0.0,0,0,0,0,0,0,0,1\nQ\n",
                       "case.raw", logger);
     return std::abs(solve(grid)(1));
   };
-  CHECK(voltage(1) == doctest::Approx((1.0 + std::sqrt(1.0 + 4.0 * 0.1 * 0.3)) / 2.0).epsilon(1e-8));
-  CHECK(voltage(2) == doctest::Approx(1.05));
+  const auto with = [](double Q) {
+    return doctest::Approx((1.0 + std::sqrt(1.0 + 4.0 * 0.1 * Q)) / 2.0).epsilon(1e-8);
+  };
+  const std::string rest = ",99.0,-99.0,1.05,0,100.0,0,0,0,0,1,1";
+  const std::string plant = rest + ",100,99,0,1,1,0,1,0,1,0,1";
+  CHECK(voltage(1, "0.0,30.0" + rest) == with(0.3));
+  CHECK(voltage(2, "0.0,30.0" + rest) == doctest::Approx(1.05));
+  CHECK(voltage(2, "40.0,0.0" + plant + ",1,0.8") == doctest::Approx(1.05));
+  CHECK(voltage(2, "40.0,0.0" + plant + ",3,0.8") == with(0.3));
+  CHECK(voltage(2, "40.0,0.0" + plant + ",3,-0.8") == with(-0.3));
 }
 
 namespace {

@@ -94,8 +94,8 @@ struct PsseGenerator {
   std::int32_t BASLOD = 0;
   std::int32_t O1 = 0, O2 = 0, O3 = 0, O4 = 0;
   double F1 = 0.0, F2 = 0.0, F3 = 0.0, F4 = 0.0;
-  std::int32_t WMOD = 0;
-  double WPF = 0.0;
+  std::int32_t WMOD = 0;  // of a wind or solar plant: 3 holds its power factor
+  double WPF = 1.0;
 };
 
 struct PsseInductionMachine {

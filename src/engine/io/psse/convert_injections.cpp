@@ -34,6 +34,18 @@ void convert_loads(RawConversion& raw) {
   }
 }
 
+/// A wind or solar plant may hold its power factor, which is negative where P and Q have different signs.
+bool holds_power_factor(const PsseGenerator& record) {
+  constexpr std::int32_t fixed_factor = 3;
+  const double factor = std::abs(record.WPF);
+  return record.WMOD == fixed_factor && factor > 0.0 && factor <= 1.0;
+}
+
+double reactive_power(const PsseGenerator& record) {
+  if (!holds_power_factor(record)) return record.QG;
+  return record.PG * std::sqrt(1.0 - record.WPF * record.WPF) / record.WPF;
+}
+
 void convert_generators(RawConversion& raw) {
   for (const PsseGenerator& record : raw.data.generators) {
     const std::string code = std::format("{}_{}", record.I, record.ID);
@@ -42,15 +54,17 @@ void convert_generators(RawConversion& raw) {
       raw.logger.add_error("Generator bus is missing! ", code);
       continue;
     }
-    const double S = std::hypot(record.PG, record.QG);
-    const bool holds_voltage = bus->type != BusMode::PQ;  // else its reactive power
+    const double Q = reactive_power(record);
+    const double S = std::hypot(record.PG, Q);
+    // The others hold their reactive power.
+    const bool holds_voltage = bus->type == BusMode::Slack || (bus->type != BusMode::PQ && !holds_power_factor(record));
     const auto generator = std::make_shared<Generator>(
         GeneratorArgs{.nt = raw.grid.nt,
                       .bus = bus,
                       .name = code,
                       .code = code,
                       .P = record.PG,
-                      .Q = record.QG,
+                      .Q = Q,
                       .vset = record.VS,
                       .Qmin = record.QB,
                       .Qmax = record.QT,
