@@ -194,6 +194,11 @@ Solved solve(const MultiCircuit& grid, const PowerFlowOptions& options = {}) {
   return {std::move(nc), std::move(results), std::move(complaints)};
 }
 
+bool has_warning(const NumericPowerFlowResults& results) {
+  return std::ranges::any_of(results.logger.entries,
+                             [](const LogEntry& entry) { return entry.severity == LogSeverity::Warning; });
+}
+
 /// B1 (slack) - transformer - B2 with a load of 50 + j20 MVA.
 MultiCircuit regulated_load() {
   MultiCircuit grid = empty_grid();
@@ -403,6 +408,9 @@ TEST_CASE("in a DC grid without converters the slack bus holds the voltage, and 
     CHECK(std::abs(results.V[1] - V) < 1e-8);
     CHECK(results.gen_p[0] == 10.0);
   }
+
+  source->is_dc = false;
+  CHECK(has_warning(multi_island_pf_nc(compile(grid, logger), {})));
 }
 
 TEST_CASE("the poles of a DC link carry opposite currents") {
@@ -560,11 +568,6 @@ TEST_CASE("a converter ends at its rating, whatever it has to give up") {
 }
 
 namespace {
-
-bool has_warning(const NumericPowerFlowResults& results) {
-  return std::ranges::any_of(results.logger.entries,
-                             [](const LogEntry& entry) { return entry.severity == LogSeverity::Warning; });
-}
 
 /// AC areas, DC grids and everything that regulates between them, and how to build it again.
 class RandomGrid {

@@ -99,14 +99,25 @@ void leave_active_power(const BusData& buses, IslandProblem& problem) {
   }
 }
 
-/// Beside its slack bus no machine holds a voltage in a DC grid: they feed their power in.
-void release_dc_voltages(const BusData& buses, SimulationIndices& indices) {
-  if (!arma::any(buses.is_dc)) return;
-  std::vector<BusMode> types = indices.types;
-  for (std::size_t i = 0; i < types.size(); ++i) {
-    if (buses.is_dc[i] && types[i] != BusMode::Slack) types[i] = BusMode::PQ;
+bool is_dc_grid(const BusData& buses) { return arma::all(buses.is_dc != 0); }
+
+/// The buses of an island by type. In a DC grid no machine beside the slack bus holds a voltage: they feed their power
+/// in.
+SimulationIndices sort_buses(const NumericalCircuit& island, const arma::vec& P, Logger& logger) {
+  SimulationIndices buses = island.get_simulation_indices(P);
+  if (buses.vd.is_empty()) {
+    logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
   }
-  indices = SimulationIndices(std::move(types));
+  if (!is_dc_grid(island.bus_data)) return buses;
+  for (BusMode& type : buses.types) type = type == BusMode::Slack ? type : BusMode::PQ;
+  return SimulationIndices(std::move(buses.types));
+}
+
+void report_mixed_buses(const NumericalCircuit& island, Logger& logger) {
+  const arma::uvec dc_buses = arma::find(island.bus_data.is_dc);
+  if (dc_buses.is_empty() || is_dc_grid(island.bus_data) || island.vsc_data.nelm > 0) return;
+  logger.add_warning("A branch joins AC and DC buses: they are all solved as AC buses",
+                     island.bus_data.names[dc_buses[0]], "", "", "Bus");
 }
 
 /// An island whose converters, taps or lines are solved with it. `grid_positions` tells where its buses stand in the
@@ -143,11 +154,8 @@ SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arm
 
 SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
                           arma::cx_vec S, const LinkEnds& links, Logger& logger) {
-  SimulationIndices buses = island.get_simulation_indices(arma::real(S));
-  if (buses.vd.is_empty()) {
-    logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
-  }
-  release_dc_voltages(island.bus_data, buses);
+  SimulationIndices buses = sort_buses(island, arma::real(S), logger);
+  report_mixed_buses(island, logger);
   AdmittanceMatrices admittances = island.get_admittance_matrices();
   settle_new_slack(island, buses, V0);
   settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
@@ -158,7 +166,7 @@ SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions
                         std::move(S),
                         island.get_current_injections_pu(),
                         island.get_admittance_injections_pu()};
-  leave_active_power(island.bus_data, problem);
+  if (is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
   const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return {is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
                       : solved_by_definition(problem, options.solver_type, V0),
