@@ -43,6 +43,16 @@ TEST_CASE("the cheap unit delivers what it can, and prices say what one more meg
   CHECK(results.time_array.n_elem == 1);
 }
 
+TEST_CASE("a farm pays no more than it has to, at the usual tolerance too") {
+  MultiCircuit grid = empty_grid();
+  const auto bus = add_bus(grid, {.is_slack = true});
+  add_generator(grid, {.bus = bus, .Pmax = 60.0, .Cost = 30.0});
+  add_load(grid, {.bus = bus, .G = 1.0, .P = 0.5});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.system_total_energy_cost[0] == doctest::Approx(30.0 * (0.5 + 0.9 * 0.9)).epsilon(1e-3));
+}
+
 TEST_CASE("a full line parts the prices") {
   const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(two_units(40.0), exact);
   REQUIRE(results.converged[0] == 1);
