@@ -43,14 +43,19 @@ TEST_CASE("the cheap unit delivers what it can, and prices say what one more meg
   CHECK(results.time_array.n_elem == 1);
 }
 
-TEST_CASE("a farm pays no more than it has to, at the usual tolerance too") {
+TEST_CASE("a farm pays no more than it has to, and lacks a kilowatt, at the usual tolerance too") {
   MultiCircuit grid = empty_grid();
   const auto bus = add_bus(grid, {.is_slack = true});
-  add_generator(grid, {.bus = bus, .Pmax = 60.0, .Cost = 30.0});
-  add_load(grid, {.bus = bus, .G = 1.0, .P = 0.5});
+  const auto diesel = add_generator(grid, {.bus = bus, .Pmax = 60.0, .Cost = 30.0});
+  const auto farm = add_load(grid, {.bus = bus, .G = 1.0, .P = 0.5});
   const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid);
   REQUIRE(results.converged[0] == 1);
   CHECK(results.system_total_energy_cost[0] == doctest::Approx(30.0 * (0.5 + 0.9 * 0.9)).epsilon(1e-3));
+
+  farm->G.fill(0.0);
+  farm->P.fill(0.005);
+  diesel->Pmax.fill(0.004);
+  CHECK(nonlinear_optimal_power_flow(grid).converged[0] == 0);
 }
 
 TEST_CASE("a full line parts the prices") {

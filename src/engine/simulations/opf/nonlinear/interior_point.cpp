@@ -79,7 +79,7 @@ class InteriorPoint {
   void estimate_lam();
   arma::vec Lx(const NlpDerivatives& slopes) const;
   Measures measure(const arma::vec& x, const NlpFunctionValues& values, const arma::vec& Lx) const;
-  double cost_tolerance() const;
+  double tolerance() const;
   bool is_solved(const Measures& measures, double cost_tolerance) const;
   std::string iterate();
   bool bends_up(const arma::vec& dx, const arma::vec& W, double curvature) const;
@@ -130,14 +130,12 @@ Measures InteriorPoint::measure(const arma::vec& x, const NlpFunctionValues& val
           max_abs(Lx) / (1.0 + std::max(max_abs(at_.lam), max_abs(at_.mu))), mean_product(at_.mu, at_.z)};
 }
 
-/// How far a solution may be from the best one. Where there is little to pay, little more than that is much.
-double InteriorPoint::cost_tolerance() const {
-  return settings_.tolerance * std::clamp(std::abs(values_.f), 1e-3, 1.0);
-}
+/// What a solution may be off. Where there is little to pay, little more than that is much.
+double InteriorPoint::tolerance() const { return settings_.tolerance * std::clamp(std::abs(values_.f), 1e-3, 1.0); }
 
 bool InteriorPoint::is_solved(const Measures& measures, double cost_tolerance) const {
   const double rest = settings_.relaxed ? std::max(50.0 * cost_tolerance, 5e-5) : cost_tolerance;
-  return measures.feasibility < settings_.tolerance && measures.gradient < rest && measures.complementarity < rest;
+  return measures.feasibility < tolerance() && measures.gradient < rest && measures.complementarity < rest;
 }
 
 IpsResult InteriorPoint::run() {
@@ -145,14 +143,15 @@ IpsResult InteriorPoint::run() {
   double least_error = arma::datum::inf;
   int least_error_at = 0;
   double f_before = values_.f;
-  std::optional<IpsResult> nearly_solved;  // counts where rounding errors keep the last digits from settling
+  std::optional<IpsResult>
+      nearly_solved;  // counts where rounding errors keep the last digits of the cost from settling
   while (true) {
     check_interrupt();
     problem_.differentiate(at_.x, at_.lam, at_.mu, slopes_);
     Lx_ = Lx(slopes_);
     const Measures measures = measure(at_.x, values_, Lx_);
     at_.error = measures.error();
-    at_.converged = is_solved(measures, cost_tolerance());
+    at_.converged = is_solved(measures, tolerance());
     if (!nearly_solved && is_solved(measures, settings_.tolerance)) nearly_solved = at_;
     if (at_.iterations > 0) {
       errors.push_back(at_.error);
@@ -221,7 +220,7 @@ Step InteriorPoint::next_step() {
   const arma::uword n = at_.z.n_elem;
   if (n == 0) return step_towards({});
   const double now = mean_product(at_.mu, at_.z);
-  const double least = cost_tolerance() / 100.0;  // a smaller gamma would stop short of the bounds it aims at
+  const double least = tolerance() / 100.0;  // a smaller gamma would stop short of the bounds it aims at
   if (settings_.step_control || settings_.steady) {
     at_.gamma = std::max(0.1 * now, least);
     return step_towards(arma::vec(n).fill(at_.gamma));
