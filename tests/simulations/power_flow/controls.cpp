@@ -178,6 +178,21 @@ TEST_CASE("a unit that cannot reach the bus it regulates holds its own") {
   CHECK(std::abs(results.V[3]) == doctest::Approx(1.03));
 }
 
+TEST_CASE("of two units behind one bus, only one regulates beyond it") {
+  MultiCircuit grid = chain(2);
+  for (const char* name : {"2", "3", "4", "5"}) {
+    add_line(grid, {.bus_from = grid.buses[1], .bus_to = add_bus(grid, {.name = name}), .r = 0.0, .x = X});
+  }
+  for (const std::size_t unit : {2, 3}) {
+    add_load(grid, {.bus = grid.buses[unit + 2], .P = 10.0, .Q = 10.0});
+    add_generator(grid, {.bus = grid.buses[unit], .vset = 1.01})->control_bus.fill(grid.buses[unit + 2]);
+  }
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[4]) == doctest::Approx(1.01));
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.01));
+}
+
 TEST_CASE("each solver ends with the slack at its own share") {
   MultiCircuit grid = chain(2);
   add_generator(grid, {.bus = grid.buses[0], .Snom = 25.0});

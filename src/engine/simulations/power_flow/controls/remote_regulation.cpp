@@ -1,6 +1,7 @@
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/compiler/bus_types.hpp"
 
@@ -15,22 +16,53 @@ arma::ivec find_regulated_buses(const NumericalCircuit& island, const Simulation
 
 namespace {
 
-bool is_reachable(arma::uword from, arma::uword target, const arma::sp_cx_mat& Ybus,
-                  const std::vector<BusMode>& types) {
-  Bits visited(types.size());
-  std::vector<arma::uword> way{from};
-  visited[from] = true;
-  for (std::size_t i = 0; i < way.size(); ++i) {
-    for (auto entry = Ybus.col_ptrs[way[i]]; entry < Ybus.col_ptrs[way[i] + 1]; ++entry) {
-      const arma::uword next = Ybus.row_indices[entry];
-      if (next == target) return true;
-      if (visited[next] || (types[next] != BusMode::PQ && types[next] != BusMode::P)) continue;
-      visited[next] = true;
-      way.push_back(next);
+/// Gives each voltage that floats a balance of reactive power that it can satisfy: at its own bus or at a neighbour.
+/// Only where every voltage finds one do the equations have a solution.
+class VoltagePairs {
+ public:
+  VoltagePairs(const arma::sp_cx_mat& Ybus, const std::vector<BusMode>& types)
+      : Ybus_(Ybus), types_(types), voltage_of_(types.size(), none), balance_of_(types.size(), none) {
+    for (std::size_t bus = 0; bus < types.size(); ++bus) {
+      if (types[bus] == BusMode::PQ) voltage_of_[bus] = balance_of_[bus] = static_cast<arma::sword>(bus);
     }
   }
-  return false;
-}
+
+  /// Finds a balance for the voltage of one more bus. Others may have to change theirs for it. False, with nothing
+  /// done, where all that it reaches are taken.
+  bool add(arma::uword bus) {
+    std::vector<arma::sword> reached_from(types_.size(), none);
+    std::vector<arma::uword> voltages{bus};
+    for (std::size_t i = 0; i < voltages.size(); ++i) {
+      for (auto entry = Ybus_.col_ptrs[voltages[i]]; entry < Ybus_.col_ptrs[voltages[i] + 1]; ++entry) {
+        const arma::uword balance = Ybus_.row_indices[entry];
+        const bool is_open = types_[balance] == BusMode::PQ || types_[balance] == BusMode::PQV;
+        if (!is_open || reached_from[balance] != none) continue;
+        reached_from[balance] = static_cast<arma::sword>(voltages[i]);
+        if (voltage_of_[balance] == none) return pass_on(static_cast<arma::sword>(balance), reached_from);
+        voltages.push_back(static_cast<arma::uword>(voltage_of_[balance]));
+      }
+    }
+    return false;
+  }
+
+ private:
+  static constexpr arma::sword none = -1;
+
+  /// Each voltage on the way back takes the balance that the one before leaves.
+  bool pass_on(arma::sword balance, const std::vector<arma::sword>& reached_from) {
+    while (balance != none) {
+      const arma::sword voltage = reached_from[balance];
+      voltage_of_[balance] = voltage;
+      balance = std::exchange(balance_of_[voltage], balance);
+    }
+    return true;
+  }
+
+  const arma::sp_cx_mat& Ybus_;
+  const std::vector<BusMode>& types_;
+  std::vector<arma::sword> voltage_of_;  // that has taken the balance of each bus
+  std::vector<arma::sword> balance_of_;  // that the voltage of each bus has taken
+};
 
 }  // namespace
 
@@ -39,12 +71,14 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
   if (buses.p.is_empty()) return;
   const arma::ivec regulated = find_regulated_buses(island, buses);
   std::vector<BusMode> types = buses.types;
+  VoltagePairs pairs(Ybus, types);
   for (const auto bus : buses.p) {
-    if (regulated[bus] < 0) continue;
+    if (pairs.add(bus) || regulated[bus] < 0) continue;
     const auto target = static_cast<arma::uword>(regulated[bus]);
-    if (types[target] != BusMode::PQV || is_reachable(bus, target, Ybus, types)) continue;
+    if (types[target] != BusMode::PQV) continue;
     types[bus] = BusMode::PV;
     types[target] = BusMode::PQ;
+    pairs.add(target);
     V0[bus] = std::polar(std::abs(V0[target]), std::arg(V0[bus]));
     logger.add_warning("A unit holds the voltage of its own bus: others stand between it and the one it regulates",
                        island.bus_data.names[bus], "", island.bus_data.names[target]);
