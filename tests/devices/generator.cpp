@@ -51,11 +51,13 @@ TEST_CASE("A machine at its rated active power has no reactive power left, whate
 
 TEST_CASE("Reactive limits are linear between the points of a curve and constant beyond them") {
   const GeneratorQCurve curve({{0, -50, 80}, {80, -50, 60}, {100, 0, 0}});
+  const GeneratorQCurve shuffled({{100, 0, 0}, {0, -50, 80}, {80, -50, 60}});
   using Limits = std::pair<double, double>;
   for (const auto& [P, limits] : std::vector<std::pair<double, Limits>>{
            {-10, {-50, 80}}, {40, {-50, 70}}, {80, {-50, 60}}, {90, {-25, 30}}, {120, {0, 0}}}) {
     CAPTURE(P);
     CHECK(curve.get_q_limits(P) == limits);
+    CHECK(shuffled.get_q_limits(P) == limits);
   }
   CHECK_THROWS_AS(GeneratorQCurve().get_q_limits(0.0), std::invalid_argument);
 }

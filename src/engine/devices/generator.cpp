@@ -33,7 +33,13 @@ void GeneratorQCurve::make_default_q_curve(double Snom, double Qmin, double Qmax
 
 std::pair<double, double> GeneratorQCurve::get_q_limits(double P) const {
   if (points_.empty()) throw std::invalid_argument("The reactive power curve has no points.");
-  const auto next = std::ranges::lower_bound(points_, P, {}, [](const Point& point) { return point[0]; });
+  const auto active_power = [](const Point& point) { return point[0]; };
+  if (!std::ranges::is_sorted(points_, {}, active_power)) {
+    std::vector<Point> in_order = points_;
+    std::ranges::stable_sort(in_order, {}, active_power);
+    return GeneratorQCurve(std::move(in_order)).get_q_limits(P);
+  }
+  const auto next = std::ranges::lower_bound(points_, P, {}, active_power);
   if (next == points_.begin()) return {points_.front()[1], points_.front()[2]};
   if (next == points_.end()) return {points_.back()[1], points_.back()[2]};
   const Point& a = *(next - 1);

@@ -16,7 +16,7 @@ class GeneratorQCurve {
   using Point = std::array<double, 3>;  // P (MW), Qmin, Qmax (MVAr)
 
   GeneratorQCurve() = default;
-  /// Takes the points as they stand; looking limits up needs them in ascending order of P.
+  /// Takes the points as they stand, in any order.
   explicit GeneratorQCurve(std::vector<Point> points) : points_(std::move(points)) {}
 
   const std::vector<Point>& get_data() const { return points_; }
