@@ -193,7 +193,7 @@ It feeds in `P` and `Q` in the mode `PQ`, holds the voltage `Vm` (per unit) in `
                                           R"(Shunt that is switched in steps to hold the voltage of a bus.
 
 Admittances are in MW and MVAr at a voltage of 1 per unit. `g_steps` and `b_steps` hold the whole admittance with 1, 2
-and more steps switched in.)");
+and more steps switched in. Studies begin with `G` and `B`, which have to be those of `step`: neither follows the other.)");
   declare_value<GeneratorQCurve>(m, "GeneratorQCurve", R"(Limits of a machine's reactive power by its active power.
 
 Each point is P (MW), Qmin and Qmax (MVAr). Limits are linear between the points and constant beyond them.)");
