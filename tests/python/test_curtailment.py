@@ -40,6 +40,15 @@ def test_conventional_units_go_first():
     assert not results.logger.entries
 
 
+def test_overloads_count_in_grids_of_a_kilowatt_too():
+    grid = valley(rate=1e-3)
+    for unit in grid.generators:
+        unit.P.fill(unit.P.get(0) * 1e-5)
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert results.solved
+    np.testing.assert_allclose(results.redispatched_p, [0, 1.15e-3, 0], atol=5e-6)
+
+
 def test_remedial_actions_make_curtailment_needless():
     results = pz.single_snapshot_curtailment(valley(rate=110.0), verbose=0)
     assert results.solved and not results.displacements.any()

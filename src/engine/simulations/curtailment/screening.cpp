@@ -14,8 +14,7 @@ namespace zelk {
 
 namespace {
 
-constexpr double smallest_overload = 1e-3;  // MVA; less is what solvers leave
-constexpr double clearance = 1e-4;          // share of a rating that relief leaves free
+constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -24,6 +23,9 @@ PowerFlowOptions snapshot_options() {
   options.apply_temperature_correction = false;
   return options;
 }
+
+/// In MVA. Less is what solvers leave.
+double smallest_overload(double rating) { return 1e-3 * std::clamp(rating, 1e-3, 1.0); }
 
 /// The worse of two findings on the same flows.
 void take_worse(Findings& findings, Findings others) {
@@ -177,7 +179,7 @@ std::vector<std::pair<double, std::size_t>> Screening::estimate_loadings(const L
 void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                     const NumericPowerFlowResults& results, Findings& findings) {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
-  const double tolerance = sensitivities_.empty() ? smallest_overload : 0.0;  // of a grid that needs no relief
+  const bool needs_relief = !sensitivities_.empty();
   const double target = std::min(study_.options.security_margin, 1.0) * (1.0 - clearance);
   std::vector<Congestion> congestions;
   std::vector<arma::uword> new_ones;
@@ -185,6 +187,7 @@ void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& n
     const std::complex<double> S = flow_at_stronger_end(results, m);
     const double size = std::abs(S);
     const bool is_known = sensitivities_.contains({outage, m});
+    const double tolerance = needs_relief ? 0.0 : smallest_overload(ratings[m]);
     const bool is_overload = !(size <= ratings[m] + tolerance);
     if (!is_overload && !is_known) continue;
     if (!is_known) new_ones.push_back(m);
