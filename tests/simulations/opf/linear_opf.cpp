@@ -223,6 +223,22 @@ TEST_CASE("Losses don't burn what nobody needs") {
   CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).losses) == "0");
 }
 
+TEST_CASE("Losses don't burn what a grid could take, though its values are far apart") {
+  MultiCircuit grid = empty_grid();
+  for (const bool is_slack : {true, false, false}) add_bus(grid, {.is_slack = is_slack});
+  const auto& b = grid.buses;
+  add_line(grid, {.bus_from = b[2], .bus_to = b[1], .r = 0.1, .x = 0.0, .rate = 30.0, .monitor_loading = false});
+  add_line(grid, {.bus_from = b[0], .bus_to = b[1], .r = 0.01, .x = 0.05, .rate = 10.0});
+  add_line(grid, {.bus_from = b[2], .bus_to = b[1], .r = 0.01, .x = 0.11, .rate = unlimited_rate});
+  add(grid, grid.batteries,
+      BatteryArgs{.bus = b[2], .Enom = 50.0, .Pmin = -10.0, .Pmax = 10.0, .Cost = 0.0, .max_soc = 1.0, .soc = 0.5});
+  const auto results = optimal_power_flow(grid, {.dispatch_mode = OpfDispatchMode::NodalCapacity,
+                                                 .capacity_nodes_idx_in = arma::uvec{1},
+                                                 .add_losses_approximation = true});
+  CHECK(series(results.battery_power) == "-10");
+  CHECK(results.nodal_capacity(0, 0) == Approx(10.0).epsilon(0.1));
+}
+
 TEST_CASE("Units change their power as fast as their ramps allow") {
   MultiCircuit grid = one_bus({50.0, 100.0, 100.0, 20.0});
   add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 10.0, .ramp_up = 20.0, .ramp_down = 60.0});

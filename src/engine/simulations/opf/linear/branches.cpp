@@ -8,7 +8,6 @@
 // that what it should: k = R rate.
 
 #include <algorithm>
-#include <cmath>
 #include <complex>
 #include <format>
 
@@ -37,7 +36,7 @@ void add_losses(OpfStep& step, std::size_t i) {
   const LpVarPtr z = step.add_var("z_flow_", i, 0.0, lp_infinity);
   vars.z_flow.at(step.t, i) = z;
   const LpExp enough = z + LpExp(vars.z_lack.at(step.t, 0));
-  step.add_cst("z_flow_pos_", i, flow - enough <= 0.0);
+  vars.z_row.at(step.t, i) = step.add_cst("z_flow_pos_", i, flow - enough <= 0.0);
   step.add_cst("z_flow_neg_", i, -flow - enough <= 0.0);
   const double rate = branches.rates[i];
   const double R = std::max(branches.R[i], 0.0);  // a winding of several may have less
@@ -83,29 +82,6 @@ void add_branches(OpfStep& step) {
     if (step.options.add_losses_approximation) add_losses(step, i);
     if (branches.monitor_loading[i] && branches.rates[i] < unlimited_rate) add_overload(step, i);
   }
-}
-
-std::size_t settle_losses(const LpResult& solution, const BranchVars& vars, LpModel& model, double tolerance) {
-  std::size_t count = 0;
-  for (std::size_t t = 0; t < vars.z_lack.n_rows; ++t) {
-    const auto* lack = std::get_if<LpVarPtr>(&vars.z_lack.at(t, 0).value);
-    if (!lack) continue;
-    double error = 0.0;
-    std::vector<std::pair<LpVarPtr, double>> given;
-    for (std::size_t i = 0; i < vars.z_flow.n_cols; ++i) {
-      const auto* z = std::get_if<LpVarPtr>(&vars.z_flow.at(t, i).value);
-      if (!z) continue;
-      const double flow = std::abs(vars.flows.at(t, i).eval(solution));
-      const double k = vars.losses.at(t, i).toExp().coefficients.begin()->second;
-      error = std::max(error, k * std::abs(solution.getPrimal(**z) - flow));
-      given.emplace_back(*z, flow);
-    }
-    if (error <= tolerance) continue;
-    model.set_var_bounds(**lack, 0.0, lp_infinity);
-    for (const auto& [z, flow] : given) model.set_var_bounds(*z, flow, flow);
-    ++count;
-  }
-  return count;
 }
 
 void add_nodal_balance(OpfStep& step) {

@@ -18,8 +18,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double seconds_per_hour = 3600.0;
-
 /// m³/s for each per unit of the generator's power; 0 where the data make no sense.
 double hydro_coefficient(Logger& log, const std::string& kind, double flow_rate, double efficiency, double power_bound,
                          double Sbase) {

@@ -13,6 +13,7 @@
 #include "engine/core/interrupt.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
+#include "engine/simulations/opf/linear/branch_losses.hpp"
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 
@@ -181,8 +182,6 @@ int year_of(double time_stamp) {
   return static_cast<int>(std::chrono::year_month_day(std::chrono::floor<std::chrono::days>(time)).year());
 }
 
-constexpr double seconds_per_hour = 3600.0;
-
 /// The time between two steps of a model, over which units change their power.
 double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
   const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
@@ -198,20 +197,25 @@ struct GroupModel {
   double Sbase = 1.0;
 
   /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
-  LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
-    LpResult result(0, 0);
-    double loss_tolerance = 1e-6;  // grows, so that losses settle even where flows are free to change
+  LpResult solve(const OptimalPowerFlowOptions& options, int threads, Logger& log) {
+    const auto solve_from = [&](const LpResult& before) {
+      return model.solve(options.solver_type, options.verbose >= 1, threads, before);
+    };
+    BranchLosses losses(vars.branch_vars, model, objective);
+    model.minimize(objective);
+    LpResult result = losses.find_corner([&] { return solve_from(LpResult(0, 0)); });
     while (true) {
       check_interrupt();
-      model.minimize(objective);
       dump(model);
-      result = model.solve(options.solver_type, options.verbose >= 1, threads, result);
+      result = solve_from(result);
       if (!result.optimal) return result;
       const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
-      const std::size_t unsettled = settle_losses(result, vars.branch_vars, model, loss_tolerance);
-      if (unsettled > 0) loss_tolerance *= 2.0;
-      if (broken + unsettled + separate_charging(result, vars.battery_vars, model) == 0) return result;
+      const std::size_t burning = losses.correct(result) + separate_charging(result, vars.battery_vars, model);
+      if (broken + burning == 0) break;
+      model.minimize(objective);
     }
+    losses.report(result, Sbase, log);
+    return result;
   }
 };
 
@@ -282,7 +286,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
   timing.print("formulation_total_s", true, group.model);
 
   timing.start_part();
-  const LpResult result = group.solve(options, solver_threads);
+  const LpResult result = group.solve(options, solver_threads, log);
   timing.print("solve_s", false, " status=" + result.status_name);
   const std::string first_step = std::format("time step {}", time_indices[0]);
   log.add_info("Status", first_step, result.status_name);

@@ -16,6 +16,8 @@ struct StoredEnergy {
   arma::vec reservoirs;  // m³
 };
 
+inline constexpr double seconds_per_hour = 3600.0;
+
 /// What each MWh costs that a unit does not draw although it is told to: as much as that of a load by default.
 inline constexpr double withdrawal_shedding_cost = 1200.0;
 
@@ -95,12 +97,6 @@ void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements);
 void add_hvdc_links(OpfStep& step);
 void add_vsc_converters(OpfStep& step);
 void add_branches(OpfStep& step);
-
-/// Where power is worth less than nothing, a branch would burn it by losses that its flow doesn't ask for. The losses
-/// of steps in which that happens are given from then on, as those of the flows in the solution at hand. Returns how
-/// many steps have losses that are off by more than the tolerance: 0 when all is well.
-std::size_t settle_losses(const LpResult& solution, const BranchVars& vars, LpModel& model, double tolerance);
-
 void add_nodal_balance(OpfStep& step);
 void add_fluid_network(OpfStep& step);
 

@@ -61,6 +61,7 @@ struct BatteryVars : GenerationVars {
 struct BranchVars {
   LpMat flows;   // from end to to end
   LpMat z_flow;  // at least the size of the flow
+  LpMat z_row;   // the row that says so where power flows from end to end; the next row is that of the other way
   LpMat z_lack;  // of the whole step: what z_flow may fall short of that
   LpMat losses;
   LpMat flow_slack_pos;
@@ -72,6 +73,7 @@ struct BranchVars {
   BranchVars(std::size_t nt, std::size_t n)
       : flows(nt, n),
         z_flow(nt, n),
+        z_row(nt, n),
         z_lack(nt, 1),
         losses(nt, n),
         flow_slack_pos(nt, n),
