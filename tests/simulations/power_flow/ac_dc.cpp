@@ -789,6 +789,45 @@ TEST_CASE("a tap that hardly moves the voltage it regulates leaves that of the l
   }
 }
 
+namespace {
+
+/// Behind a line of 0.2 per unit: a transformer that would hold the voltage before it, another one that holds that of
+/// its load.
+MultiCircuit able_and_unable_tap() {
+  MultiCircuit grid = empty_grid();
+  const auto source = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto middle = add_bus(grid, {.name = "B2"});
+  add_line(grid, {.name = "L12", .bus_from = source, .bus_to = middle, .r = 0.02, .x = 0.2});
+  for (const char* name : {"unable", "able"}) {
+    const auto load = add_bus(grid, {.name = name});
+    add_load(grid, {.bus = load, .P = 20.0, .Q = 8.0});
+    const auto transformer = add_transformer(
+        grid, {.name = name, .bus_from = middle, .bus_to = load, .r = 0.005, .x = 0.1, .b = 0.001, .vset = 1.02});
+    transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+    transformer->regulation_bus = grid.transformers.size() == 1 ? middle : load;
+  }
+  return grid;
+}
+
+}  // namespace
+
+TEST_CASE("a tap that cannot move the voltage it regulates keeps no other one from its set point") {
+  MultiCircuit grid = able_and_unable_tap();
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(complaints == "");
+  CHECK(results.tap_module[1] == doctest::Approx(1.0));
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.02));
+
+  SUBCASE("nor does one that gets its voltage from a machine at its limit") {
+    add_generator(grid, {.bus = grid.buses[1], .P = 10.0, .vset = 1.02, .Qmin = -5.0, .Qmax = 5.0});
+    PowerFlowOptions options;
+    options.control_q = true;
+    const auto [nc, results, complaints] = solve(grid, options);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[3]) == doctest::Approx(1.02));
+  }
+}
+
 TEST_CASE("a tap that regulates comes back into its range from wherever it stands") {
   MultiCircuit grid = regulated_load();
   grid.transformers[0]->tap_module.fill(0.7);

@@ -6,7 +6,9 @@
 // Then g comes true where h(x) = -g / (g' dx). The device goes back when that lies inside its range.
 //
 // Where the set points of all devices together are too far for a solver, the devices first rest. From that solution
-// they go towards their set points in strides, and stop at the limits that they meet on the way.
+// they go towards their set points in strides, and stop at the limits that they meet on the way. A way may end before:
+// there a little more of a voltage takes ever more of some tap. Those that would have to go furthest stay behind, and
+// the others go on.
 //
 // Beside other branches a tap raises a voltage up to a point, and from there on lowers it again. A solver that looks
 // for more than there is ends at the limit beyond that point. From there the tap goes back in strides, as far as it
@@ -51,12 +53,30 @@ bool DeviceLimits::is_underway(const DeviceControl& control, std::size_t number)
   return control.state == DeviceControl::following && control.wanted.value != set_points_[number];
 }
 
+/// The answer dx to a step of the device reaches what it wants, and not only others.
+bool DeviceLimits::has_influence(const DeviceControl& control, const arma::vec& dx) const {
+  return std::abs(formulation_.slope(control.wanted, dx)) >= control.least_influence * arma::abs(dx).max();
+}
+
 /// Lets a device go its next step from where the solution has it.
 void DeviceLimits::follow(std::vector<DeviceControl>& controls, std::size_t number) const {
   DeviceControl& control = controls[number];
   control.state = DeviceControl::following;
   const double present = control.wanted.value + formulation_.miss(control.wanted);
   control.wanted.value = stride_ == 1.0 ? set_points_[number] : std::lerp(present, set_points_[number], stride_);
+}
+
+/// Resting devices without influence go on resting: on the way to their limits they would only harm others.
+void DeviceLimits::leave_idle(std::vector<DeviceControl>& controls) const {
+  Responses responses(formulation_);
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    DeviceControl& control = controls[i];
+    if (control.state != DeviceControl::resting || control.is_left) continue;
+    const arma::vec dx = responses.of(i);
+    // A voltage that another device holds does not answer at all, and asks nothing of this one.
+    const bool answers = !dx.is_empty() && formulation_.slope(control.wanted, dx) != 0.0;
+    control.is_left = answers && !has_influence(control, dx);
+  }
 }
 
 /// Lets resting devices follow their set points. Where several of these contradict each other, some go on resting.
@@ -116,12 +136,19 @@ bool DeviceLimits::retreat(IslandProblem& problem) {
   return has_limited || go_back(controls);
 }
 
-/// Devices that were on their way take shorter steps; where these have become too short, they stay where they are. So
-/// does a device that has just left its limit and cannot rest. False when there is no way from the last solution.
+void DeviceLimits::Stand::restore(DeviceControl& control) const {
+  control.state = state;
+  control.wanted.value = wanted;
+  control.releases = releases;
+}
+
+/// Devices that were on their way take shorter steps; where these have become too short, some stay where they are. So
+/// does a device that has just left its limit and cannot rest. False when there is no other way from the last solution,
+/// or a better one: from where the devices rest.
 bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
   constexpr int most_returns = 12;
-  constexpr double smallest_stride = 1.0 / 200.0;
-  if (last_.empty() || ++returns_ > 2 * most_returns) return false;
+  constexpr double smallest_stride = 1.0 / 32.0;
+  if (last_.empty() || !has_rested_ || ++returns_ > 2 * most_returns) return false;
   has_gone_back_ = true;
   bool were_underway = false;
   for (std::size_t i = 0; i < controls.size(); ++i) {
@@ -130,18 +157,46 @@ bool DeviceLimits::go_back(std::vector<DeviceControl>& controls) {
     const bool was_underway = was_following && last_[i].wanted != set_points_[i];
     were_underway = were_underway || has_set_out || was_underway || is_underway(controls[i], i);
   }
-  stride_ /= 2.0;
-  const bool stay = !were_underway || stride_ < smallest_stride || returns_ > most_returns;
-  if (stay) stride_ = 1.0;
+  const bool stay = !were_underway || stride_ <= smallest_stride || returns_ > most_returns;
+  if (stay && were_underway && leave_furthest(controls)) return true;
+  stride_ = stay ? 1.0 : stride_ / 2.0;
+  bool has_changed = !stay;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
     const bool was_released = control.state != last_[i].state && last_[i].state != DeviceControl::following;
-    control.is_left = control.is_left || (stay && was_released);
-    control.state = last_[i].state;
-    control.wanted.value = last_[i].wanted;
-    control.releases = last_[i].releases;
-    if (stay && is_underway(control, i)) park(control, set_points_[i]);
+    last_[i].restore(control);
+    if (!stay || !(was_released || is_underway(control, i))) continue;
+    if (is_underway(control, i)) park(control, set_points_[i]);
+    control.is_left = true;
+    has_changed = true;
   }
+  // All moves together would only fail again.
+  return has_changed || std::exchange(rounds_, joint_rounds) < joint_rounds || leave_furthest(controls);
+}
+
+/// The part of its range that the solver has taken a device through since the last solution.
+double DeviceLimits::way_of(const DeviceControl& control) const {
+  if (!control.can_rest) return 0.0;
+  const Term own = control.otherwise.terms.front();
+  const double way = std::abs(formulation_.miss({{{own.measure, own.of}}, last_u_[own.of]}));
+  const bool has_ends = control.limits.size() == 2;  // u <= highest and -u <= -lowest
+  const double range = has_ends ? control.limits[0].value + control.limits[1].value : 1.0;
+  return range > 0.0 ? way / range : 0.0;
+}
+
+/// Parks those that the solver has taken furthest before it lost its way. False when it has taken none, or when this
+/// has not helped often enough.
+bool DeviceLimits::leave_furthest(std::vector<DeviceControl>& controls) {
+  constexpr int most_times = 10;
+  std::vector<double> ways;
+  for (const DeviceControl& control : controls) ways.push_back(way_of(control));
+  const double furthest = std::ranges::max(ways);
+  if (!(furthest > 0.0) || ++times_left_behind_ > most_times) return false;
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    last_[i].restore(controls[i]);
+    if (ways[i] >= furthest / 2.0) park(controls[i], set_points_[i]);
+  }
+  returns_ = 0;
   return true;
 }
 
@@ -168,7 +223,10 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
   for (const DeviceControl& control : controls) {
     last_.push_back({control.state, control.wanted.value, control.releases});
   }
-  if (!std::exchange(has_gone_back_, false)) stride_ = std::min(2.0 * stride_, 1.0);
+  if (!std::exchange(has_gone_back_, false)) {
+    stride_ = std::min(2.0 * stride_, 1.0);
+    leave_idle(controls);
+  }
   std::vector<std::size_t> resting;
   bool go_on = false;
   for (std::size_t i = 0; i < controls.size(); ++i) {
@@ -178,13 +236,12 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger&
     go_on = true;
   }
   if (!resting.empty()) {
+    has_rested_ = true;
     release(problem, state.noise, resting);
     return true;
   }
   if (go_on) return predict_limits(problem, state.noise) || go_back(controls);
 
-  // Devices near each other may swing when all of them move at once: later on the most urgent one moves alone.
-  constexpr int joint_rounds = 8;
   std::vector<Move> moves = find_moves(controls, state.noise, logger);
   if (moves.empty()) return false;
   if (++rounds_ > joint_rounds) moves = {*std::ranges::max_element(moves, {}, &Move::urgency)};
@@ -238,15 +295,13 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
     const Move move = most_exceeded(control, noise, 0.0, {});
     return move.to == DeviceControl::following ? std::nullopt : std::optional(move);
   }
-  constexpr double no_influence = 1e-4;  // a tap that went through all its range for less would only harm others
   const arma::vec dx = responses.of(number);
   if (dx.is_empty()) return std::nullopt;
-  const double slope = formulation_.slope(control.wanted, dx);
-  if (std::abs(slope) < no_influence) {
+  if (!has_influence(control, dx)) {
     if (!control.can_rest || control.state == DeviceControl::resting) return std::nullopt;
     return Move{&control, DeviceControl::resting, 0.0};
   }
-  const double step = -formulation_.miss(control.wanted) / slope;
+  const double step = -formulation_.miss(control.wanted) / formulation_.slope(control.wanted, dx);
   if (control.state >= 0 && !(step < -noise)) return std::nullopt;
   Move move = most_exceeded(control, noise, step, dx);
   move.urgency = std::abs(step);

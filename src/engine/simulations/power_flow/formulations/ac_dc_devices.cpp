@@ -331,7 +331,8 @@ class DeviceFinder {
     return std::nullopt;
   }
 
-  /// A tap that may move starts inside its range, wherever it stands.
+  /// A tap that may move starts inside its range, wherever it stands. One that went through all of it for next to
+  /// nothing would only harm others.
   arma::sword regulate(std::size_t k, const Equation& wanted, double present, double lowest, double highest) {
     highest = std::max(lowest, highest);
     const double start = std::min(std::max(present, lowest), highest);
@@ -339,6 +340,7 @@ class DeviceFinder {
     found_.controls.push_back({.wanted = wanted,
                                .otherwise = hold(tap, start),
                                .can_rest = true,
+                               .least_influence = 0.02,
                                .limits = {hold(tap, highest), at_least(tap, lowest)},
                                .device = island_.passive_branch_data.names[k],
                                .device_class = "Transformer"});

@@ -48,8 +48,9 @@ struct DeviceControl {
   static constexpr int resting = -2;
 
   Equation wanted;
-  Equation otherwise;     // while another device holds the voltage that this one would hold, or while it rests
-  bool can_rest = false;  // the grid has a solution without it
+  Equation otherwise;             // while another device holds the voltage that this one would hold, or while it rests
+  bool can_rest = false;          // the grid has a solution without it
+  double least_influence = 1e-4;  // on what it wants, beside what it does to the grid: with less it rests
   std::vector<Equation> limits;
   std::string device;
   std::string device_class;
