@@ -214,11 +214,14 @@ TEST_CASE("Losses don't burn what nobody needs") {
   grid.lines[0]->rate().fill(200.0);
   add(grid, grid.static_generators, StaticGeneratorArgs{.bus = grid.buses[0], .P = 50.0});
   add_load(grid, {.bus = grid.buses[1], .P = 20.0});
-  const auto results = optimal_power_flow(grid, {.add_losses_approximation = true});
+  add_generator(grid, {.bus = grid.buses[1], .Pmax = 10.0, .Cost = 50.0});
   const double k = 0.01 * 2.0;  // R times the rating
   const double flow = 20.0 / (1.0 - k / 2.0);
-  CHECK(results.losses(0, 0) == Approx(k * flow).epsilon(1e-3));
-  CHECK(results.load_shedding(1, 0) == Approx(30.0 - k * flow).epsilon(1e-3));
+  for (const auto mode : {OpfDispatchMode::Normal, OpfDispatchMode::UnitCommitment}) {
+    const auto results = optimal_power_flow(grid, {.dispatch_mode = mode, .add_losses_approximation = true});
+    CHECK(results.losses(0, 0) == Approx(k * flow));
+    CHECK(results.load_shedding(1, 0) == Approx(30.0 - k * flow));
+  }
   grid.lines[0]->R = -0.01;  // a winding of several may have that
   CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).losses) == "0");
 }

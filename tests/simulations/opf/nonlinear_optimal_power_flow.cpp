@@ -79,6 +79,7 @@ TEST_CASE("a grid without an operation within its limits says which of them clas
   const OptimalPowerFlowResults overloaded = nonlinear_optimal_power_flow(grid, soft);
   REQUIRE(overloaded.converged[0] == 1);
   CHECK(overloaded.overloads(0, 0) < -4.0);  // as power flows from its from end
+  CHECK(overloaded.overloads_cost(0, 0) == doctest::Approx(-100.0 * overloaded.overloads(0, 0)));
 }
 
 TEST_CASE("every island with a unit counts, and what a switch joins is one bus") {

@@ -14,7 +14,9 @@
 namespace zelk {
 
 BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, LpExp& objective)
-    : model_(model), objective_(objective) {
+    : model_(model),
+      objective_(objective),
+      has_integers_(std::ranges::any_of(model.vars(), [](const LpVarPtr& var) { return var->is_int; })) {
   for (std::size_t t = 0; t < vars.z_lack.n_rows; ++t) {
     const auto* lack = std::get_if<LpVarPtr>(&vars.z_lack.at(t, 0).value);
     if (!lack) continue;
@@ -40,8 +42,7 @@ LpResult BranchLosses::find_corner(const std::function<LpResult()>& solve) {
       for (const Branch& branch : step.branches) model_.set_var_bounds(*branch.z, 0.0, z);
     }
   };
-  const bool has_integers = std::ranges::any_of(model_.vars(), [](const LpVarPtr& var) { return var->is_int; });
-  if (steps_.empty() || has_integers) return LpResult(0, 0);
+  if (steps_.empty() || has_integers_) return LpResult(0, 0);
   set_most(0.0, lp_infinity);
   LpResult corner = solve();
   set_most(lp_infinity, 0.0);
@@ -71,11 +72,13 @@ bool BranchLosses::Branch::is_worthless(const LpResult& solution, double present
 std::size_t BranchLosses::correct(const LpResult& solution) {
   constexpr double noise = 1e-6;
   constexpr int most_corrections = 5;
+  const int first_correction = has_integers_ ? 4 : 1;  // each takes long
   std::size_t count = 0;
   for (Step& step : steps_) {
     const auto burns = [&](const Branch& branch) { return branch.burnt(solution) > noise; };
     if (step.corrections == most_corrections || std::ranges::none_of(step.branches, burns)) continue;
-    const double dear = std::pow(8.0, ++step.corrections);
+    step.corrections = std::max(step.corrections + 1, first_correction);
+    const double dear = std::pow(8.0, step.corrections);
     for (const Branch& branch : step.branches) {
       if (branch.cost == 0.0) continue;
       const double present_cost = objective_.coefficients.find(branch.z->idx)->second;

@@ -47,6 +47,7 @@ class BranchLosses {
 
   LpModel& model_;
   LpExp& objective_;
+  const bool has_integers_;
   std::vector<Step> steps_;
 };
 

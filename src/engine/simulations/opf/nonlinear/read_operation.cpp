@@ -39,6 +39,7 @@ class Reader {
       results_.loading(at, t_) = std::abs(Sf) / (data.rates[k] + 1e-9 * Sbase_);
       results_.losses(at, t_) = (Sf + St).real();
       results_.overloads(at, t_) = Sf.real() > 0.0 ? 0.0 - excess : excess;
+      if (data.monitor_loading[k]) results_.overloads_cost(at, t_) = data.overload_cost[k] * excess;
       results_.tap_module(at, t_) = 1.0 / point_.tap_gain[k];
       results_.tap_angle(at, t_) = point_.tap_angle[k];
     }
