@@ -82,6 +82,23 @@ TEST_CASE("a grid without an operation within its limits says which of them clas
   CHECK(overloaded.overloads_cost(0, 0) == doctest::Approx(-100.0 * overloaded.overloads(0, 0)));
 }
 
+TEST_CASE("where a unit delivers more than anybody takes, transformers side by side burn the rest") {
+  MultiCircuit grid = empty_grid();
+  const auto plant = add_bus(grid, {.name = "plant", .vmin = 0.95, .vmax = 1.05, .is_slack = true});
+  const auto town = add_bus(grid, {.name = "town", .vmin = 0.95, .vmax = 1.05});
+  for (const TapPhaseControl control : {TapPhaseControl::fixed, TapPhaseControl::Pf}) {
+    const auto transformer = add_transformer(
+        grid, {.bus_from = plant, .bus_to = town, .r = 0.01, .x = 0.2, .tap_phase_max = 0.3, .tap_phase_min = -0.3});
+    transformer->tap_phase_control_mode.fill(control);
+  }
+  add_generator(grid, {.bus = plant, .Qmin = -100.0, .Qmax = 100.0, .Pmin = 10.5, .Pmax = 50.0, .Cost = 10.0});
+  add_load(grid, {.bus = town, .P = 10.0});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.generator_power(0, 0) == doctest::Approx(10.5));
+  CHECK(arma::accu(results.losses) == doctest::Approx(0.5));
+}
+
 TEST_CASE("every island with a unit counts, and what a switch joins is one bus") {
   MultiCircuit grid = two_units();
   const auto behind = add_bus(grid, {.name = "behind a switch"});

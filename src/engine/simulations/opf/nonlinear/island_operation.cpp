@@ -1,6 +1,7 @@
 #include "engine/simulations/opf/nonlinear/island_operation.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "engine/simulations/opf/nonlinear/opf_start.hpp"
@@ -54,6 +55,27 @@ PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettin
 PersistentResult solve_near(NonlinearProgram& problem, IpsSettings settings, const arma::vec& start) {
   settings.warm_start = true;
   return solve_persistently(problem, settings, start);
+}
+
+/// Transformers in a ring can drive a current round it, which turns a flow away or burns power that nobody takes. Where
+/// their taps agree no slope tells of it, as losses rise with the square of what the taps differ by. Here they differ.
+/// Nothing where no tap is free.
+std::optional<OpfPoint> start_with_taps_apart(const OpfModel& model) {
+  constexpr double golden_section = 0.618;  // its multiples keep apart, however many there are
+  constexpr double furthest = 0.1;
+  OpfPoint point = model.start;
+  double place = 0.0;
+  bool is_other = false;
+  for (std::size_t k = 0; k < point.tap_gain.n_elem; ++k) {
+    place = std::fmod(place + golden_section, 1.0);
+    const double apart = furthest * (2.0 * place - 1.0);
+    const bool has_gain = model.variable.tap_gain[k] >= 0;
+    const bool has_angle = model.variable.tap_angle[k] >= 0;
+    if (has_gain) point.tap_gain[k] += apart;
+    if (has_angle) point.tap_angle[k] += apart;
+    is_other = is_other || has_gain || has_angle;
+  }
+  return is_other ? std::optional(std::move(point)) : std::nullopt;
 }
 
 using Solved = std::pair<std::unique_ptr<NonlinearOpfProblem>, PersistentResult>;
@@ -113,6 +135,14 @@ IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPow
     problem->charge_voltage_excess(1.0);
     result = result.converged ? solve_near(*problem, settings, result.x)
                               : solve_persistently(*problem, settings, problem->start());
+  }
+
+  if (!result.breaches.is_empty()) {
+    if (const auto other_start = start_with_taps_apart(problem->model())) {
+      problem->start_at(*other_start);
+      PersistentResult other = solve_persistently(*problem, settings, problem->start());
+      if (other.converged) result = std::move(other);
+    }
   }
 
   if (result.converged && problem->false_losses_at(result.x) > noise) {
