@@ -105,7 +105,14 @@ void def_matrices(py::class_<Circuit>& cls) {
           "Sort the buses by type; P is the active power at each, by default that of the devices.")
       .def("get_connectivity_matrices", &Circuit::get_connectivity_matrices,
            "Get where the branches in service begin and end.")
-      .def("get_admittance_matrices", &Circuit::get_admittance_matrices, "Get the admittance matrices (pu).")
+      .def(
+          "get_admittance_matrices",
+          [](const Circuit& circuit) {
+            AdmittanceMatrices matrices = circuit.get_admittance_matrices();
+            matrices.add_branch_matrices();
+            return matrices;
+          },
+          "Get the admittance matrices (pu).")
       .def("get_series_admittances", &Circuit::get_series_admittances, py::arg("conn") = py::none(),
            "Get the bus admittances (pu) with the shunts apart.")
       .def("get_fast_decoupled_admittances", &Circuit::get_fast_decoupled_admittances, py::arg("conn") = py::none(),

@@ -34,6 +34,12 @@ NumericalCircuit line_and_transformer() {
   return circuit;
 }
 
+AdmittanceMatrices all_matrices(const NumericalCircuit& circuit) {
+  AdmittanceMatrices matrices = circuit.get_admittance_matrices();
+  matrices.add_branch_matrices();
+  return matrices;
+}
+
 }  // namespace
 
 TEST_CASE("the matrices take the values of another step") {
@@ -51,8 +57,7 @@ TEST_CASE("the matrices take the values of another step") {
     CHECK(is_updated == (step == 1 || step == 2));
     if (!is_updated) matrices = expected;
     check_equal(matrices.Ybus, arma::cx_mat(expected.Ybus));
-    check_equal(matrices.Yf, arma::cx_mat(expected.Yf));
-    check_equal(matrices.Yt, arma::cx_mat(expected.Yt));
+    CHECK(arma::all(matrices.yft == expected.yft));
     CHECK(arma::all(matrices.ytt == expected.ytt));
     CHECK(arma::all(matrices.Yshunt_bus == expected.Yshunt_bus));
   }
@@ -68,7 +73,7 @@ TEST_CASE("the bus admittance matrix of a line, a transformer and a shunt") {
       {-line, line + charging + transformer / (1.05 * 1.05), -transformer / std::conj(tap)},
       {0.0, -transformer / tap, transformer + 0.2 * j},
   };
-  const AdmittanceMatrices adm = line_and_transformer().get_admittance_matrices();
+  const AdmittanceMatrices adm = all_matrices(line_and_transformer());
   check_equal(adm.Ybus, expected);
   check_equal(adm.Yf,
               {{line + charging, -line, 0.0}, {0.0, transformer / (1.05 * 1.05), -transformer / std::conj(tap)}});
@@ -82,7 +87,8 @@ TEST_CASE("new taps are patched into the matrices") {
   circuit.active_branch_data.tap_module[1] = 0.9;
   circuit.active_branch_data.tap_angle[1] = -0.2;
   adm.modify_taps({1}, {0.9}, {-0.2});
-  const AdmittanceMatrices rebuilt = circuit.get_admittance_matrices();
+  adm.add_branch_matrices();
+  const AdmittanceMatrices rebuilt = all_matrices(circuit);
   check_equal(adm.Ybus, arma::cx_mat(rebuilt.Ybus));
   check_equal(adm.Yf, arma::cx_mat(rebuilt.Yf));
   check_equal(adm.Yt, arma::cx_mat(rebuilt.Yt));

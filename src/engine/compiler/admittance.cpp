@@ -67,8 +67,8 @@ AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const 
   const BranchEnds ends{to_positions(branches.F), to_positions(branches.T)};
   const arma::uword nbus = Yshunt_bus.n_elem;
   return {build_bus_matrix(nbus, ends, y.ff, y.ft, y.tf, y.tt, Yshunt_bus),
-          build_branch_matrix(nbus, ends, y.ff, y.ft),
-          build_branch_matrix(nbus, ends, y.tf, y.tt),
+          {},
+          {},
           Yshunt_bus,
           std::move(y.ys),
           std::move(y.ysh2),
@@ -101,14 +101,12 @@ AdmittanceMatrices::AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf,
       F(std::move(F)),
       T(std::move(T)) {
   const arma::uword n = std::min(this->F.n_elem, this->T.n_elem);
-  for (auto* positions : {&yf_f_pos, &yf_t_pos, &ybus_ff_pos, &ybus_ft_pos, &ybus_tf_pos, &ybus_tt_pos}) {
+  for (auto* positions : {&ybus_ff_pos, &ybus_ft_pos, &ybus_tf_pos, &ybus_tt_pos}) {
     positions->set_size(n);
   }
   for (arma::uword k = 0; k < n; ++k) {
     const arma::uword f = this->F[k];
     const arma::uword t = this->T[k];
-    yf_f_pos[k] = find_entry(this->Yf, k, f);
-    yf_t_pos[k] = find_entry(this->Yf, k, t);
     ybus_ff_pos[k] = find_entry(this->Ybus, f, f);
     ybus_ft_pos[k] = find_entry(this->Ybus, f, t);
     ybus_tf_pos[k] = find_entry(this->Ybus, t, f);
@@ -116,6 +114,11 @@ AdmittanceMatrices::AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf,
   }
   ybus_diagonal_pos.set_size(this->Ybus.n_cols);
   for (arma::uword bus = 0; bus < this->Ybus.n_cols; ++bus) ybus_diagonal_pos[bus] = find_entry(this->Ybus, bus, bus);
+}
+
+void AdmittanceMatrices::add_branch_matrices() {
+  Yf = build_branch_matrix(Ybus.n_cols, {F, T}, yff, yft);
+  Yt = build_branch_matrix(Ybus.n_cols, {F, T}, ytf, ytt);
 }
 
 bool AdmittanceMatrices::update(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
@@ -130,21 +133,13 @@ bool AdmittanceMatrices::update(const PassiveBranchData& branches, const Flags& 
 
   TwoPorts y(branches, conducting, tap_module, tap_angle);
   std::complex<double>* bus = arma::access::rwp(Ybus.values);
-  std::complex<double>* from = arma::access::rwp(Yf.values);
-  std::complex<double>* to = arma::access::rwp(Yt.values);
   std::fill_n(bus, Ybus.n_nonzero, 0.0);
-  std::fill_n(from, Yf.n_nonzero, 0.0);
-  std::fill_n(to, Yt.n_nonzero, 0.0);
   for (arma::uword k = 0; k < branches.nelm; ++k) {
     if (ybus_ff_pos[k] == no_position || ybus_tt_pos[k] == no_position) continue;  // an end without a bus
     bus[ybus_ff_pos[k]] += y.ff[k];
     bus[ybus_ft_pos[k]] += y.ft[k];
     bus[ybus_tf_pos[k]] += y.tf[k];
     bus[ybus_tt_pos[k]] += y.tt[k];
-    from[yf_f_pos[k]] += y.ff[k];
-    from[yf_t_pos[k]] += y.ft[k];
-    to[yf_f_pos[k]] += y.tf[k];
-    to[yf_t_pos[k]] += y.tt[k];
   }
   for (arma::uword i = 0; i < Yshunt.n_elem; ++i) {
     if (Yshunt[i] != 0.0) bus[ybus_diagonal_pos[i]] += Yshunt[i];
@@ -166,13 +161,11 @@ void AdmittanceMatrices::modify_taps(const arma::uvec& idx, const arma::vec& m, 
     throw std::invalid_argument("Each branch needs one tap module and one tap angle");
   }
   for (const arma::uword k : idx) {
-    for (const auto* positions : {&yf_f_pos, &yf_t_pos, &ybus_ff_pos, &ybus_ft_pos, &ybus_tf_pos, &ybus_tt_pos}) {
+    for (const auto* positions : {&ybus_ff_pos, &ybus_ft_pos, &ybus_tf_pos, &ybus_tt_pos}) {
       if ((*positions)(k) == no_position) throw std::out_of_range("The branch has no place in the admittance matrices");
     }
   }
   std::complex<double>* bus = arma::access::rwp(Ybus.values);
-  std::complex<double>* from = arma::access::rwp(Yf.values);
-  std::complex<double>* to = arma::access::rwp(Yt.values);
   for (arma::uword i = 0; i < idx.n_elem; ++i) {
     const arma::uword k = idx[i];
     const TwoPort y = branch_two_port(ys[k], ysh2[k], m[i], tau[i], vtap_f[k], vtap_t[k]);
@@ -181,10 +174,10 @@ void AdmittanceMatrices::modify_taps(const arma::uvec& idx, const arma::vec& m, 
     bus[ybus_ft_pos[k]] += y.ft - yft[k];
     bus[ybus_tf_pos[k]] += y.tf - ytf[k];
     bus[ybus_tt_pos[k]] += y.tt - ytt[k];
-    from[yf_f_pos[k]] = yff[k] = y.ff;
-    from[yf_t_pos[k]] = yft[k] = y.ft;
-    to[yf_f_pos[k]] = ytf[k] = y.tf;
-    to[yf_t_pos[k]] = ytt[k] = y.tt;
+    yff[k] = y.ff;
+    yft[k] = y.ft;
+    ytf[k] = y.tf;
+    ytt[k] = y.tt;
   }
 }
 

@@ -23,10 +23,10 @@ struct TwoPort {
 };
 TwoPort branch_two_port(std::complex<double> ys, std::complex<double> ysh2, double m, double tau, double vf, double vt);
 
-/// Ybus, the branch-end matrices (If = Yf V, It = Yt V) and the two-ports they are made of, all per unit.
+/// Ybus and the two-ports that it is made of, all per unit.
 struct AdmittanceMatrices {
   arma::sp_cx_mat Ybus;
-  arma::sp_cx_mat Yf;
+  arma::sp_cx_mat Yf;  // If = Yf V, It = Yt V: no entries until `add_branch_matrices`
   arma::sp_cx_mat Yt;
   arma::cx_vec Yshunt_bus;
   arma::cx_vec ys;
@@ -40,9 +40,7 @@ struct AdmittanceMatrices {
   arma::uvec F;
   arma::uvec T;
 
-  // Where the two-port of each branch stands in the values of the matrices. `Yt` has the pattern of `Yf`.
-  arma::uvec yf_f_pos;
-  arma::uvec yf_t_pos;
+  // Where the two-port of each branch stands in the values of Ybus.
   arma::uvec ybus_ff_pos;
   arma::uvec ybus_ft_pos;
   arma::uvec ybus_tf_pos;
@@ -54,11 +52,14 @@ struct AdmittanceMatrices {
                      arma::cx_vec ys, arma::cx_vec ysh2, arma::vec vtap_f, arma::vec vtap_t, arma::cx_vec yff,
                      arma::cx_vec yft, arma::cx_vec ytf, arma::cx_vec ytt, arma::uvec F, arma::uvec T);
 
+  /// No study reads the matrices of the branch ends, whose two-ports say the same.
+  void add_branch_matrices();
+
   /// Takes the values of the same branches at another step. False, with nothing done, where they end at other buses.
   bool update(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
               const arma::vec& tap_angle, const arma::cx_vec& Yshunt_bus);
 
-  /// Gives the branches `idx` new taps and patches the matrices in place: nothing is allocated.
+  /// Gives the branches `idx` new taps and patches Ybus in place: nothing is allocated.
   void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
 };
 

@@ -34,6 +34,7 @@ struct DevicePosition {
 struct NumericalCircuit;
 struct IslandPlan;
 struct JacobianPattern;  // of the AC power flow
+struct NoLoadVoltages;
 
 /// Something that one circuit has found and that later ones, on any thread, use where it fits them too.
 template <typename T>
@@ -43,6 +44,7 @@ using Found = std::atomic<std::shared_ptr<const T>>;
 struct IslandStructure {
   Found<AdmittanceMatrices> admittances;
   Found<JacobianPattern> jacobian;
+  Found<NoLoadVoltages> no_load_voltages;
 };
 
 /// What the operations on whole circuits know of a record.
@@ -171,8 +173,9 @@ struct NumericalCircuit {
   /// Lets the circuit use, and leave for others, the division into islands and the patterns of their matrices. Most
   /// steps of a time series share them.
   void share_structure(std::shared_ptr<Found<IslandPlan>> islands) { found_islands_ = std::move(islands); }
-  /// Where an island has or leaves the pattern of its Jacobian; null for a circuit that shares nothing.
-  Found<JacobianPattern>* found_jacobian() const { return structure_ ? &structure_->jacobian : nullptr; }
+  /// Where an island finds what earlier steps have left, and leaves it for others; null for a circuit that shares
+  /// nothing.
+  IslandStructure* structure() const { return structure_.get(); }
 
  private:
   friend class IslandCutter;

@@ -102,7 +102,11 @@ void LoadData::scale_from_kilo(std::size_t k) {
 }
 
 arma::cx_vec mask_by_active(const arma::cx_vec& values, const Flags& active) {
-  return values % arma::conv_to<arma::cx_vec>::from(active != 0);
+  arma::cx_vec masked = values;
+  for (std::size_t i = 0; i < masked.n_elem; ++i) {
+    if (active(i) == 0) masked[i] = 0.0;
+  }
+  return masked;
 }
 
 arma::cx_vec accumulate_per_bus(std::size_t nbus, const arma::ivec& bus_idx, const arma::cx_vec& values) {

@@ -35,6 +35,21 @@ TEST_CASE("each step is solved with its own values, alike on one thread and on e
   CHECK(arma::approx_equal(one.losses, eight.losses, "absdiff", 0.0));
 }
 
+TEST_CASE("a step with other taps and set points is solved as if it were the only one") {
+  MultiCircuit grid = growing_load();
+  const auto far = add_bus(grid, {.name = "far"});
+  const auto winding = add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = far, .r = 0.0, .x = 1e-5});
+  add_load(grid, {.bus = far, .P = 50.0, .Q = 20.0});
+  for (const std::size_t t : {2, 3, 7}) winding->tap_module.set(t, 1.05);
+  for (const std::size_t t : {3, 5}) grid.generators[0]->Vset.set(t, 1.03);
+  const PowerFlowResults all = multi_island_pf(grid, {}, 1);
+  CHECK(all.converged());
+  for (std::size_t t = 0; t < steps; ++t) {
+    const PowerFlowResults alone = multi_island_pf(grid, {}, 1, {{t}});
+    CHECK(arma::approx_equal(all.voltage.col(t), alone.voltage.col(t), "absdiff", 0.0));
+  }
+}
+
 TEST_CASE("only the steps asked for are solved, each once") {
   const PowerFlowResults results = multi_island_pf(growing_load(), {}, 4, std::vector<std::uint64_t>{3, 1, 3, 3});
   CHECK(arma::accu(results.converged_values) == 2);

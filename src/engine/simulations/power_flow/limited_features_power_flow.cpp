@@ -31,9 +31,8 @@ std::vector<SolverType> attempts_in_order(const PowerFlowOptions& options, bool 
 /// The bus with the lowest voltage, when that is no voltage that a grid runs at: the equations have such solutions too.
 std::optional<arma::uword> collapsed_bus(const NumericPowerFlowResults& results) {
   constexpr double ordinary = 0.5;
-  const arma::vec Vm = arma::abs(results.V);
-  const arma::uword lowest = Vm.index_min();
-  return Vm[lowest] < ordinary ? std::optional(lowest) : std::nullopt;
+  const arma::uword lowest = lowest_voltage(results.V);
+  return std::abs(results.V[lowest]) < ordinary ? std::optional(lowest) : std::nullopt;
 }
 
 /// What a result is worth, the better ones last.

@@ -17,7 +17,29 @@
 
 namespace zelk {
 
+/// The voltages without load, and all that they follow from.
+struct NoLoadVoltages {
+  /// A branch that passes the voltage on.
+  struct Way {
+    double weakness;  // the strongest come first
+    arma::uword branch;
+    arma::uword from;
+    arma::uword to;
+    double ratio;  // Vm_t / Vm_f
+    double turn;   // Va_t - Va_f
+
+    auto operator<=>(const Way&) const = default;
+  };
+
+  std::vector<Way> ways;
+  std::vector<BusMode> types;
+  arma::cx_vec given;
+  arma::cx_vec V;
+};
+
 namespace {
+
+using Way = NoLoadVoltages::Way;
 
 /// Buses in groups, whose values are known beside each other. A group with a given value keeps it.
 class Differences {
@@ -66,30 +88,31 @@ class Differences {
   std::vector<std::optional<double>> given_;
 };
 
-}  // namespace
-
-arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
+std::vector<Way> find_ways(const IslandProblem& problem) {
   const PassiveBranchData& branches = problem.circuit.passive_branch_data;
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
-  const arma::vec ratio = branches.virtual_tap_t / (branches.virtual_tap_f % taps.tap_module);
-  std::vector<std::pair<double, arma::uword>>
-      strongest_first;  // strengths beside their branches: sorted in half the time
-  strongest_first.reserve(ratio.n_elem);
-  for (arma::uword k = 0; k < ratio.n_elem; ++k) {
-    const double strength = std::norm(problem.admittances.yft[k]);
-    if (strength > 0.0 && std::isfinite(strength) && ratio[k] > 0.0) strongest_first.emplace_back(-strength, k);
+  const AdmittanceMatrices& y = problem.admittances;
+  std::vector<Way> ways;
+  ways.reserve(branches.nelm);
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    const double strength = std::norm(y.yft[k]);
+    const double ratio = branches.virtual_tap_t[k] / (branches.virtual_tap_f[k] * taps.tap_module[k]);
+    if (!(strength > 0.0) || !std::isfinite(strength) || !(ratio > 0.0)) continue;
+    ways.push_back({-strength, k, y.F[k], y.T[k], ratio, -taps.tap_angle[k]});
   }
-  std::ranges::sort(strongest_first);
+  return ways;
+}
 
+arma::cx_vec follow(std::vector<Way> ways, const SimulationIndices& buses, const arma::cx_vec& V) {
+  std::ranges::sort(ways);
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
-  const SimulationIndices& buses = problem.indices;
   const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
   for (const auto bus : buses.vd) angles.give(bus, std::arg(V[bus]));
-  for (const auto& [strength, k] : strongest_first) {
-    magnitudes.join(problem.admittances.F[k], problem.admittances.T[k], std::log(ratio[k]));
-    angles.join(problem.admittances.F[k], problem.admittances.T[k], -taps.tap_angle[k]);
+  for (const Way& way : ways) {
+    magnitudes.join(way.from, way.to, std::log(way.ratio));
+    angles.join(way.from, way.to, way.turn);
   }
   arma::vec Vm(V.n_elem);
   arma::vec Va(V.n_elem);
@@ -101,11 +124,27 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   return polar_voltage(Vm, Va);
 }
 
+}  // namespace
+
+// The steps of a series mostly have them in common.
+arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
+  std::vector<Way> ways = find_ways(problem);
+  const std::vector<BusMode>& types = problem.indices.types;
+  IslandStructure* shared = problem.circuit.structure();
+  const auto found = shared ? shared->no_load_voltages.load() : nullptr;
+  if (found && found->ways == ways && found->types == types && std::ranges::equal(found->given, V)) return found->V;
+  arma::cx_vec without_load = follow(ways, problem.indices, V);
+  if (shared && !found) {
+    shared->no_load_voltages.store(std::make_shared<const NoLoadVoltages>(std::move(ways), types, V, without_load));
+  }
+  return without_load;
+}
+
 Start find_start(const IslandProblem& problem, arma::cx_vec V) {
   constexpr double ordinary_error = 1.0;
   constexpr double ordinary_voltage = 0.5;
   const double error = ac_mismatch(problem, V).error;
-  const bool has_collapsed = arma::abs(V).min() < ordinary_voltage;
+  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < ordinary_voltage;
   const bool is_ordinary = error < ordinary_error && !has_collapsed;
   if (is_ordinary || !problem.devices.converters.empty()) return {std::move(V), error};
   arma::cx_vec without_load = no_load_voltages(problem, V);

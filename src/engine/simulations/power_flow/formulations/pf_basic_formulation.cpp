@@ -63,12 +63,12 @@ arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
 /// Power flows of the same island share a pattern.
 void PfBasicFormulation::find_pattern() {
   const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
-  Found<JacobianPattern>* found = problem_.circuit.found_jacobian();
-  if (found) pattern_ = found->load();
+  IslandStructure* shared = problem_.circuit.structure();
+  if (shared) pattern_ = shared->jacobian.load();
   if (!pattern_ || !pattern_->fits(Ybus, rows_)) {
     const bool is_first = !pattern_;
     pattern_ = std::make_shared<const JacobianPattern>(Ybus, rows_);
-    if (found && is_first) found->store(pattern_);
+    if (shared && is_first) shared->jacobian.store(pattern_);
   }
   J_ = pattern_->J;
 }

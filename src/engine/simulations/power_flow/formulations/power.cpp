@@ -92,6 +92,11 @@ bool is_voltage_sane(const arma::cx_vec& V) {
   return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < limit * limit; });
 }
 
+// Squares are found in a fraction of the time that magnitudes take.
+arma::uword lowest_voltage(const arma::cx_vec& V) {
+  return std::ranges::min_element(V, {}, [](const auto& v) { return std::norm(v); }) - V.begin();
+}
+
 arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx) {
   arma::vec gathered(idx.n_elem);
   for (std::size_t i = 0; i < idx.n_elem; ++i) {

@@ -50,6 +50,9 @@ std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, co
 /// Every voltage is finite and below a million per unit.
 bool is_voltage_sane(const arma::cx_vec& V);
 
+/// The bus with the lowest voltage.
+arma::uword lowest_voltage(const arma::cx_vec& V);
+
 /// values[idx], and 0 where the index is negative.
 arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx);
 
