@@ -71,7 +71,7 @@ bool BranchLosses::Branch::is_worthless(const LpResult& solution, double present
 
 std::size_t BranchLosses::correct(const LpResult& solution) {
   constexpr double noise = 1e-6;
-  constexpr int most_corrections = 5;
+  constexpr int most_corrections = 4;
   const int first_correction = has_integers_ ? 4 : 1;  // each takes long
   std::size_t count = 0;
   for (Step& step : steps_) {
