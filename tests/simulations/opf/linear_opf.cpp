@@ -209,6 +209,15 @@ TEST_CASE("Half of a branch's losses is drawn at each end") {
   CHECK(results.bus_shadow_prices(1, 0) == Approx((10.0 * (1.0 + k / 2.0) + k) / (1.0 - k / 2.0)));
 }
 
+TEST_CASE("A branch loses less than it carries, whatever its rating") {
+  MultiCircuit grid = two_units();
+  grid.lines[0]->rate().fill(2000.0);
+  grid.lines[0]->R = 4.0;
+  grid.lines[0]->X = 8.0;
+  const auto results = optimal_power_flow(grid, {.add_losses_approximation = true});
+  CHECK(results.losses(0, 0) == Approx(0.5 * results.Sf(0, 0).real()));
+}
+
 TEST_CASE("Losses don't burn what nobody needs") {
   MultiCircuit grid = two_buses();
   grid.lines[0]->rate().fill(200.0);

@@ -5,9 +5,11 @@
 //     sum of all that enters a bus = 0                          whose dual is the price of the bus
 //
 // With losses, z_flow >= |flow| and losses = k z_flow, half of it drawn at each end. At its rating, a branch loses by
-// that what it should: k = R rate.
+// that what it should: k = R rate. One that never reaches it, as the equivalent of another grid, has a k of at most R
+// b.
 
 #include <algorithm>
+#include <cmath>
 #include <complex>
 #include <format>
 
@@ -29,7 +31,7 @@ LpAtom phase_shift(OpfStep& step, std::size_t i) {
   return step.vars.branch_vars.tap_angles.at(step.t, i) = tau;
 }
 
-void add_losses(OpfStep& step, std::size_t i) {
+void add_losses(OpfStep& step, std::size_t i, double b) {
   const PassiveBranchData& branches = step.nc.passive_branch_data;
   BranchVars& vars = step.vars.branch_vars;
   const LpExp flow = vars.flows.at(step.t, i);
@@ -38,9 +40,9 @@ void add_losses(OpfStep& step, std::size_t i) {
   const LpExp enough = z + LpExp(vars.z_lack.at(step.t, 0));
   vars.z_row.at(step.t, i) = step.add_cst("z_flow_pos_", i, flow - enough <= 0.0);
   step.add_cst("z_flow_neg_", i, -flow - enough <= 0.0);
-  const double rate = branches.rates[i];
+  const double rate = branches.rates[i] < unlimited_rate ? step.per_unit(branches.rates[i]) : 1.0;
   const double R = std::max(branches.R[i], 0.0);  // a winding of several may have less
-  const LpExp losses = R * (rate < unlimited_rate ? step.per_unit(rate) : 1.0) * LpExp(z);
+  const LpExp losses = R * std::min(rate, std::abs(b)) * LpExp(z);
   vars.losses.at(step.t, i) = losses;
   step.objective += losses;
   for (const arma::sword bus : {branches.F[i], branches.T[i]}) {
@@ -79,7 +81,7 @@ void add_branches(OpfStep& step) {
     if (!branches.dc[i]) flow -= phase_shift(step, i);
     vars.flows.at(step.t, i) = b[i] * std::move(flow);
     step.add_transfer(branches.F[i], branches.T[i], vars.flows.at(step.t, i));
-    if (step.options.add_losses_approximation) add_losses(step, i);
+    if (step.options.add_losses_approximation) add_losses(step, i, b[i]);
     if (branches.monitor_loading[i] && branches.rates[i] < unlimited_rate) add_overload(step, i);
   }
 }
