@@ -29,10 +29,10 @@ void follow(std::vector<Congestion>& congestions, const Fleet& fleet, const arma
 class Curtailment {
  public:
   Curtailment(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, Fleet fleet,
-              CurtailmentResults& results)
+              unsigned n_threads, CurtailmentResults& results)
       : study_(study),
         options_(study.options),
-        screening_(study, compiler, nc),
+        screening_(study, compiler, nc, n_threads),
         loads_(nc, options_.balance_dispatch),
         branches_(nc.passive_branch_data),
         start_(fleet),
@@ -234,7 +234,7 @@ class Curtailment {
 }  // namespace
 
 CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler, std::size_t t,
-                           const std::optional<arma::vec>& shift) {
+                           const std::optional<arma::vec>& shift, unsigned n_threads) {
   CurtailmentResults results;
   const NumericalCircuit nc = compiler.compile(results.logger, t);
   Fleet fleet(nc.generator_data);
@@ -243,7 +243,7 @@ CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler
   results.time_value = t < study.grid.time_array.n_elem ? study.grid.time_array[t] : 0.0;
   results.generator_codes = codes_of_generators(study.grid);
   results.initial_dispatched_p = fleet.p;
-  Curtailment(study, compiler, nc, std::move(fleet), results).run();
+  Curtailment(study, compiler, nc, std::move(fleet), n_threads, results).run();
   results.displacements = results.redispatched_p - results.initial_dispatched_p;
   return results;
 }

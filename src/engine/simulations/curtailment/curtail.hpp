@@ -6,8 +6,9 @@
 namespace zelk {
 
 /// Relieves the branches of one time step. `shift` (MW, one entry a generator) is added to the generators' set points
-/// and minimum powers first. Any number of threads may ask for steps, each with a compiler of its own.
+/// and minimum powers first. Any number of threads may ask for steps, each with a compiler of its own, and have some
+/// more share the outages.
 CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler, std::size_t t,
-                           const std::optional<arma::vec>& shift = {});
+                           const std::optional<arma::vec>& shift, unsigned n_threads);
 
 }  // namespace zelk

@@ -16,18 +16,18 @@ CurtailmentLinearComputer::CurtailmentLinearComputer(const MultiCircuit& grid, c
 }
 
 CurtailmentResults CurtailmentLinearComputer::solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir) const {
-  CurtailmentResults results = solve_step(t_idx, subir);
+  CurtailmentResults results = solve_step(t_idx, subir, default_thread_count());
   const Logger of_step = std::exchange(results.logger, logger_);
   results.logger.merge(of_step);
   return results;
 }
 
-CurtailmentResults CurtailmentLinearComputer::solve_step(std::size_t t_idx,
-                                                         const std::optional<arma::vec>& subir) const {
+CurtailmentResults CurtailmentLinearComputer::solve_step(std::size_t t_idx, const std::optional<arma::vec>& subir,
+                                                         unsigned n_threads) const {
   CurtailmentResults results;
   workers_.lend([&](Worker& worker) {
     const LuMemory::Use use(worker.factors);
-    results = curtail(study_, worker.compiler, t_idx, subir);
+    results = curtail(study_, worker.compiler, t_idx, subir, n_threads);
   });
   return results;
 }
@@ -56,13 +56,15 @@ CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, co
   const CurtailmentLinearComputer computer(grid, options, logger);
   StepLogs logs(computer.logger());
   ProgressBar progress(steps.size());
+  const unsigned threads = requested_threads(n_threads);
+  const unsigned threads_of_step = std::max<unsigned>(threads / steps.size(), 1);
   const auto solve_step = [&](std::size_t i) {
-    CurtailmentResults step = computer.solve_step(steps[i], subir);
+    CurtailmentResults step = computer.solve_step(steps[i], subir, threads_of_step);
     results.set_at(step, steps[i]);
     logs.add(i, std::move(step.logger));
     progress.tick();
   };
-  ParallelFor(std::size_t{0}, steps.size(), solve_step, requested_threads(n_threads));
+  ParallelFor(std::size_t{0}, steps.size(), solve_step, threads);
   results.logger = logs.finish();
   return results;
 }

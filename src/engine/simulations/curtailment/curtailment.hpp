@@ -20,8 +20,9 @@ class CurtailmentLinearComputer {
 
   /// `subir` (MW, one entry a generator) is added to the generators' set points and minimum powers first.
   CurtailmentResults solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir = {}) const;
-  /// The same for one of many steps: its log holds what the step has to say, and nothing of `logger`.
-  CurtailmentResults solve_step(std::size_t t_idx, const std::optional<arma::vec>& subir) const;
+  /// The same for one of many steps: its log holds what the step has to say, and nothing of `logger`. The threads share
+  /// its outages.
+  CurtailmentResults solve_step(std::size_t t_idx, const std::optional<arma::vec>& subir, unsigned n_threads) const;
 
   /// What is known before any step is looked at.
   const Logger& logger() const { return logger_; }

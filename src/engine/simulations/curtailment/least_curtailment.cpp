@@ -86,7 +86,7 @@ class LeastCurtailment {
     LpExp total = cost_;
     for (const Limit& limit : limits_) total.addTerm(*limit.overload, limit.price);
     model_.minimize(std::move(total));
-    result_ = model_.solve(MIPSolvers::HIGHS, false, 1);
+    result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
     if (!result_.optimal) return false;
     p_ = start_;
     for (const auto& [i, lowered, raised] : units_) p_[i] += result_.getPrimal(*raised) - result_.getPrimal(*lowered);

@@ -3,18 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/core/interrupt.hpp"
+#include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/contingencies/linear_analysis.hpp"
 #include "engine/simulations/curtailment/branch_flow.hpp"
 #include "engine/simulations/curtailment/remedial_action.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
 namespace {
 
 constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
+constexpr double unknown = 1e20;    // for a loading
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -45,6 +48,12 @@ void take_worse(Findings& findings, Findings others) {
   }
 }
 
+/// MVA on a branch after an outage that changes the flows so.
+double estimated_size(const LinearStep& linear, const arma::cx_vec& changes, arma::uword branch) {
+  const NumericPowerFlowResults& intact = linear.results();
+  return std::max(std::abs(intact.Sf[branch] + changes[branch]), std::abs(intact.St[branch] - changes[branch]));
+}
+
 }  // namespace
 
 bool Findings::is_safe() const {
@@ -70,9 +79,11 @@ CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOp
   outages = find_outages(grid, grid.contingency_groups, compiler.compile(of_steps, 0), log);
 }
 
-Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc)
+Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc,
+                     unsigned n_threads)
     : study_(study),
       compiler_(compiler),
+      n_threads_(n_threads),
       monitored_(nc.passive_branch_data.get_flagged_branch_indices()),
       rates_(nc.passive_branch_data.rates),
       outage_rates_(nc.passive_branch_data.contingency_rates),
@@ -102,7 +113,7 @@ Findings Screening::look_at_grid() {
   const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.power_flow);
   findings.is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
   if (!findings.is_solved) return findings;
-  add({}, nc, results, findings);
+  add(find_congestions({}, nc, results, false), findings);
   if (!study_.outages.empty()) {
     const auto network = std::make_shared<const LinearNetwork>(nc);
     look_at_outages({compiler_, nc, results, *network, study_.power_flow},
@@ -111,30 +122,71 @@ Findings Screening::look_at_grid() {
   return findings;
 }
 
-/// The most suspicious outages come first. Before a dispatch is called safe some more get a power flow than need it,
-/// all of them in small grids: estimates know little of voltages that are short of reactive power.
+/// Solves the outages that are likely to overload a branch. Where they do not, those that may do so follow before the
+/// dispatch is called safe, and some more, in small grids all: estimates know little of voltages that are short of
+/// reactive power.
 void Screening::look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
   constexpr std::size_t buses_in_reach = 30'000;
-  const std::size_t always_solved = buses_in_reach / step.nc.bus_data.nbus;
-  OutagePowerFlow rest(step);
-  std::size_t solved = 0;
-  for (const auto& [loading, c] : estimate_loadings(linear)) {
-    if (loading < 1.0 && (solved >= always_solved || !findings.is_safe())) break;
-    ++solved;
-    check_interrupt();
-    NumericPowerFlowResults results = rest.solve(study_.outages[c]);
-    if (results.converged && results.Sf.is_finite() && results.St.is_finite()) {
-      add(c, rest.circuit(), results, findings);
-      continue;
-    }
-    // Where too much power has no way, the estimate still tells which branches to relieve.
-    findings.unsolved.push_back(c);
-    if (const auto changes = estimate_changes(linear, c)) {
-      results.Sf = step.results.Sf + *changes;
-      results.St = step.results.St - *changes;
-      add(c, rest.circuit(), results, findings);
-    }
+  std::vector<Suspect> outages = find_suspects(linear);
+  const auto harmless = std::ranges::find_if(outages, [](const Suspect& suspect) { return suspect.loading < 1.0; });
+  const std::size_t always_solved = std::min(buses_in_reach / step.nc.bus_data.nbus, outages.size());
+  outages.resize(std::max<std::size_t>(harmless - outages.begin(), always_solved));
+
+  const auto unlikely =
+      std::ranges::stable_partition(outages, [](const Suspect& suspect) { return suspect.likely_loading >= 1.0; });
+  const auto hopeless = std::ranges::stable_partition(outages.begin(), unlikely.begin(), [&](const Suspect& suspect) {
+    return !std::ranges::contains(unsolved_, suspect.outage);
+  });
+  solve_outages(step, linear, {outages.begin(), hopeless.begin()}, findings);
+  if (findings.is_safe()) solve_outages(step, linear, unlikely, findings);
+  // What no method has solved under the last dispatch is left to the quickest one while others are in the way as well.
+  PowerFlowOptions options = study_.power_flow;
+  options.retry_with_other_methods = findings.is_safe();
+  solve_outages({step.compiler, step.nc, step.results, step.network, options}, linear, hopeless, findings);
+  unsolved_ = findings.unsolved;
+}
+
+/// Calls f with every number below `count` from as many threads as are worth their start.
+template <typename F>
+void Screening::for_each_outage(std::size_t count, F&& f) const {
+  constexpr std::size_t buses_per_thread = 2'000;
+  const std::size_t worthwhile = 1 + count * study_.grid.buses.size() / buses_per_thread;
+  ParallelFor(std::size_t{0}, count, f, static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
+}
+
+void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
+                              Findings& findings) {
+  struct Worker {
+    LuMemory factors;
+    OutagePowerFlow rest;
+  };
+  Pool<Worker> workers([&] { return Worker{{}, OutagePowerFlow(step)}; });
+  std::vector<Flows> flows(suspects.size());
+  for_each_outage(suspects.size(), [&](std::size_t i) {
+    workers.lend([&](Worker& worker) {
+      const LuMemory::Use use(worker.factors);
+      flows[i] = solve_outage(suspects[i].outage, linear, worker.rest);
+    });
+  });
+  for (std::size_t i = 0; i < suspects.size(); ++i) {
+    if (!flows[i].is_solved) findings.unsolved.push_back(suspects[i].outage);
+    errors_[suspects[i].outage] = flows[i].congestions.empty() ? flows[i].error : unknown;
+    add(std::move(flows[i].congestions), findings);
   }
+}
+
+Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const {
+  NumericPowerFlowResults results = rest.solve(study_.outages[c]);
+  const auto changes = estimate_changes(linear, c);
+  if (results.converged && results.Sf.is_finite() && results.St.is_finite()) {
+    const double error = changes ? find_error(linear, *changes, results) : unknown;
+    return {true, error, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
+  }
+  // Where too much power has no way, the estimate still tells which branches to relieve.
+  if (!changes) return {false, unknown, {}};
+  results.Sf = linear.results().Sf + *changes;
+  results.St = linear.results().St - *changes;
+  return {false, unknown, find_congestions(c, rest.circuit(), results, false)};
 }
 
 /// What an outage adds to the flow on each branch, and minus what it carried where it fails. Reactive power is taken to
@@ -151,33 +203,50 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   return arma::cx_vec(*P - arma::real(Sf), Q);
 }
 
-/// The highest loading that each outage may cause, per unit of the rating, in descending order. The estimate may be
-/// wrong by as much as it changes, and by a tenth of the rating more where that is not next to nothing.
-std::vector<std::pair<double, std::size_t>> Screening::estimate_loadings(const LinearStep& linear) const {
-  constexpr double unknown = 1e20;
-  constexpr double next_to_nothing = 1e-3;
-  constexpr double distance = 0.1;
-  std::vector<std::pair<double, std::size_t>> loadings;
-  for (std::size_t c = 0; c < study_.outages.size(); ++c) {
-    check_interrupt();
-    const auto changes = estimate_changes(linear, c);
-    double loading = changes ? 0.0 : unknown;
-    for (const auto m : monitored_) {
-      if (!changes || std::ranges::contains(study_.outages[c].branches, m)) continue;
-      const auto& [Sf, St] = std::tie(linear.results().Sf, linear.results().St);
-      const double size = std::max(std::abs(Sf[m] + (*changes)[m]), std::abs(St[m] - (*changes)[m]));
-      const double change = std::abs((*changes)[m]) / outage_rates_[m];
-      loading = std::max(loading, size / outage_rates_[m] + change + (change > next_to_nothing ? distance : 0.0));
-    }
-    loadings.emplace_back(loading, c);
-  }
-  std::ranges::stable_sort(loadings, std::greater(), [](const auto& entry) { return entry.first; });
-  return loadings;
+/// In descending order of what they may cause.
+std::vector<Screening::Suspect> Screening::find_suspects(const LinearStep& linear) const {
+  std::vector<Suspect> suspects(study_.outages.size());
+  for_each_outage(suspects.size(), [&](std::size_t c) { suspects[c] = suspect(linear, c); });
+  std::ranges::stable_sort(suspects, std::greater(), &Suspect::loading);
+  return suspects;
 }
 
-/// Adds the flows that are too high or have been so before.
-void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                    const NumericPowerFlowResults& results, Findings& findings) {
+/// The estimate may be wrong by as much as it changes, and by a tenth of the rating more where that is not next to
+/// nothing. Under one dispatch it is hardly twice as wrong as under another.
+Screening::Suspect Screening::suspect(const LinearStep& linear, std::size_t c) const {
+  constexpr double next_to_nothing = 1e-3;
+  constexpr double distance = 0.1;
+  constexpr double small_distance = 0.01;
+  const auto changes = estimate_changes(linear, c);
+  if (!changes) return {c, unknown, unknown};
+  double loading = 0.0;
+  double estimate = 0.0;
+  for (const auto m : monitored_) {
+    if (std::ranges::contains(study_.outages[c].branches, m)) continue;
+    const double size = estimated_size(linear, *changes, m) / outage_rates_[m];
+    const double change = std::abs((*changes)[m]) / outage_rates_[m];
+    loading = std::max(loading, size + change + (change > next_to_nothing ? distance : 0.0));
+    estimate = std::max(estimate, size);
+  }
+  const auto error = errors_.find(c);
+  const double likely = error == errors_.end() ? loading : estimate + 2.0 * error->second + small_distance;
+  return {c, loading, std::min(loading, likely)};
+}
+
+/// By how much the estimate falls short of a flow at most, per unit of the rating.
+double Screening::find_error(const LinearStep& linear, const arma::cx_vec& changes,
+                             const NumericPowerFlowResults& results) const {
+  double error = 0.0;
+  for (const auto m : monitored_) {
+    const double size = std::abs(flow_at_stronger_end(results, m));
+    error = std::max(error, (size - estimated_size(linear, changes, m)) / outage_rates_[m]);
+  }
+  return error;
+}
+
+/// The flows that are too high or have been so before. None where remedial actions `may_act` and are enough.
+std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                                                    const NumericPowerFlowResults& results, bool may_act) const {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
   const bool needs_relief = !sensitivities_.empty();
   const double target = std::min(study_.options.security_margin, 1.0) * (1.0 - clearance);
@@ -186,11 +255,11 @@ void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& n
   for (const auto m : monitored_) {
     const std::complex<double> S = flow_at_stronger_end(results, m);
     const double size = std::abs(S);
-    const bool is_known = sensitivities_.contains({outage, m});
+    const auto known = sensitivities_.find({outage, m});
     const double tolerance = needs_relief ? 0.0 : smallest_overload(ratings[m]);
     const bool is_overload = !(size <= ratings[m] + tolerance);
-    if (!is_overload && !is_known) continue;
-    if (!is_known) new_ones.push_back(m);
+    if (!is_overload && known == sensitivities_.end()) continue;
+    if (known == sensitivities_.end()) new_ones.push_back(m);
     const double most = target * ratings[m];
     congestions.push_back({.branch = m,
                            .outage = outage,
@@ -198,17 +267,23 @@ void Screening::add(std::optional<std::size_t> outage, const NumericalCircuit& n
                            .size = size,
                            .rating = ratings[m],
                            .limit = std::sqrt(std::max(most * most - S.imag() * S.imag(), 0.0)),
-                           .is_overload = is_overload});
+                           .is_overload = is_overload,
+                           .sensitivity = known == sensitivities_.end() ? arma::vec() : known->second});
   }
   const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
-  const bool may_act = outage && study_.options.use_srap && !std::ranges::contains(findings.unsolved, *outage);
-  if (is_overloaded && may_act && is_relieved_by_srap(nc, results)) return;
-  if (!new_ones.empty()) {
-    const arma::mat rows = LinearAnalysis(nc).ptdf_rows(new_ones);
-    for (std::size_t i = 0; i < new_ones.size(); ++i) sensitivities_[{outage, new_ones[i]}] = rows.col(i);
-  }
+  if (is_overloaded && may_act && is_relieved_by_srap(nc, results)) return {};
+  if (new_ones.empty()) return congestions;
+  const arma::mat rows = LinearAnalysis(nc).ptdf_rows(new_ones);
+  arma::uword row = 0;
   for (Congestion& congestion : congestions) {
-    congestion.sensitivity = sensitivities_.at({outage, congestion.branch});
+    if (congestion.sensitivity.is_empty()) congestion.sensitivity = rows.col(row++);
+  }
+  return congestions;
+}
+
+void Screening::add(std::vector<Congestion> congestions, Findings& findings) {
+  for (Congestion& congestion : congestions) {
+    sensitivities_.try_emplace({congestion.outage, congestion.branch}, congestion.sensitivity);
     findings.congestions.push_back(std::move(congestion));
   }
 }

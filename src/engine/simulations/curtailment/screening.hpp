@@ -1,9 +1,11 @@
 #pragma once
 
 // Finds what overloads branches. The intact grid gets an AC power flow. After an outage the flows are first estimated
-// from those before it, as linear_outages.hpp tells; where a branch comes near its limit, an AC power flow decides.
+// from those before it, as linear_outages.hpp tells; where a branch comes near its limit, an AC power flow decides. It
+// also tells how good the estimate was, which spares others as long as the dispatch has to change anyway.
 
 #include <map>
+#include <span>
 
 #include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
@@ -55,30 +57,54 @@ struct Findings {
 /// One time step under one dispatch after the other.
 class Screening {
  public:
-  /// Refers to both. The compiler has compiled the step that `nc` is.
-  Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc);
+  /// Refers to both. The compiler has compiled the step that `nc` is. The threads share the outages.
+  Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, unsigned n_threads);
 
   /// Flows that have been too high under an earlier dispatch are always among the findings.
   Findings look_at(const Fleet& fleet, double load_factor = 1.0);
 
  private:
   using Key = std::pair<std::optional<std::size_t>, arma::uword>;
+  /// An outage and the highest loading that it may cause, per unit of the rating.
+  struct Suspect {
+    std::size_t outage;
+    double loading;
+    double likely_loading;  // after what earlier dispatches have shown
+  };
+  /// What a power flow has shown.
+  struct Flows {
+    bool is_solved = true;
+    double error = 0.0;  // of the estimate
+    std::vector<Congestion> congestions;
+  };
 
   Findings look_at_grid();
   void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
-  std::vector<std::pair<double, std::size_t>> estimate_loadings(const LinearStep& linear) const;
+  void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
+                     Findings& findings);
+  Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
+  std::vector<Suspect> find_suspects(const LinearStep& linear) const;
+  Suspect suspect(const LinearStep& linear, std::size_t c) const;
+  double find_error(const LinearStep& linear, const arma::cx_vec& changes,
+                    const NumericPowerFlowResults& results) const;
   std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
-  void add(std::optional<std::size_t> outage, const NumericalCircuit& nc, const NumericPowerFlowResults& results,
-           Findings& findings);
+  std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                                           const NumericPowerFlowResults& results, bool may_act) const;
+  void add(std::vector<Congestion> congestions, Findings& findings);
+  template <typename F>
+  void for_each_outage(std::size_t count, F&& f) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
 
   const CurtailmentStudy& study_;
   StepCompiler& compiler_;
+  unsigned n_threads_;
   arma::uvec monitored_;
   arma::vec rates_;
   arma::vec outage_rates_;
   arma::vec protection_rates_;
   std::map<Key, arma::vec> sensitivities_;  // of the flows that have been too high
+  std::map<std::size_t, double> errors_;    // of the estimate for each outage that has always been harmless
+  std::vector<std::size_t> unsolved_;       // outages without a solution at the last look
 };
 
 }  // namespace zelk
