@@ -231,6 +231,12 @@ TEST_CASE("Losses don't burn what nobody needs") {
     CHECK(results.losses(0, 0) == Approx(k * flow));
     CHECK(results.load_shedding(1, 0) == Approx(30.0 - k * flow));
   }
+  add_generator(grid, {.bus = grid.buses[1], .name = "nuclear", .Pmin = 60.0, .Pmax = 90.0, .Cost = 5.0});
+  const auto flooded = optimal_power_flow(grid, {.add_losses_approximation = true});
+  CHECK(flooded.converged[0] == 0);
+  CHECK(clashes(flooded).contains("MW too much"));
+  grid.generators.pop_back();
+
   grid.lines[0]->R = -0.01;  // a winding of several may have that
   CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).losses) == "0");
 }

@@ -9,13 +9,26 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 
 namespace zelk {
+
+namespace {
+
+constexpr double step_of_cost = 8.0;
+
+/// How often losses have to become dearer to cost more than anything else.
+int corrections_to_dearest(const LpExp& objective) {
+  double most = 1000.0;
+  for (const auto& [column, cost] : objective.coefficients) most = std::max(most, std::abs(cost));
+  return static_cast<int>(std::ceil(std::log(std::min(most, 1e7)) / std::log(step_of_cost)));
+}
+
+}  // namespace
 
 BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, LpExp& objective)
     : model_(model),
       objective_(objective),
+      dearest_(corrections_to_dearest(objective)),
       has_integers_(std::ranges::any_of(model.vars(), [](const LpVarPtr& var) { return var->is_int; })) {
   for (std::size_t t = 0; t < vars.z_lack.n_rows; ++t) {
     const auto* lack = std::get_if<LpVarPtr>(&vars.z_lack.at(t, 0).value);
@@ -69,36 +82,35 @@ bool BranchLosses::Branch::is_worthless(const LpResult& solution, double present
   return mu + solution.getDual(*z) < present_cost;
 }
 
+void BranchLosses::make_dear(const Step& step, const LpResult& solution) {
+  const double dear = std::pow(step_of_cost, step.corrections);
+  for (const Branch& branch : step.branches) {
+    if (branch.cost == 0.0) continue;
+    const double present_cost = objective_.coefficients.find(branch.z->idx)->second;
+    if (branch.is_worthless(solution, present_cost)) {
+      objective_.addTerm(*branch.z, dear * branch.cost - present_cost);
+    }
+  }
+}
+
 std::size_t BranchLosses::correct(const LpResult& solution) {
   constexpr double noise = 1e-6;
-  constexpr int most_corrections = 4;
-  const int first_correction = has_integers_ ? 4 : 1;  // each takes long
   std::size_t count = 0;
   for (Step& step : steps_) {
     const auto burns = [&](const Branch& branch) { return branch.burnt(solution) > noise; };
-    if (step.corrections == most_corrections || std::ranges::none_of(step.branches, burns)) continue;
-    step.corrections = std::max(step.corrections + 1, first_correction);
-    const double dear = std::pow(8.0, step.corrections);
-    for (const Branch& branch : step.branches) {
-      if (branch.cost == 0.0) continue;
-      const double present_cost = objective_.coefficients.find(branch.z->idx)->second;
-      if (branch.is_worthless(solution, present_cost)) {
-        objective_.addTerm(*branch.z, dear * branch.cost - present_cost);
-      }
-    }
+    if (step.corrections > dearest_ || std::ranges::none_of(step.branches, burns)) continue;
     ++count;
+    step.corrections = has_integers_ ? std::max(step.corrections + 1, dearest_) : step.corrections + 1;
+    if (step.corrections <= dearest_) {
+      make_dear(step, solution);
+      continue;
+    }
+    // Nothing else is left to do with the power: there is no solution, or a very dear one.
+    for (const Branch& branch : step.branches) {
+      model_.set_var_bounds(*branch.z, 0.0, std::abs(branch.flow->eval(solution)));
+    }
   }
   return count;
-}
-
-void BranchLosses::report(const LpResult& solution, double Sbase, Logger& log) const {
-  double energy = 0.0;
-  for (const Step& step : steps_) {
-    for (const Branch& branch : step.branches) energy += branch.burnt(solution);
-  }
-  if (energy > 1e-3) {
-    log.add_warning("Losses burn power that nobody can take", "", std::format("{:f} MWh", energy * Sbase));
-  }
 }
 
 }  // namespace zelk

@@ -2,7 +2,6 @@
 
 #include <functional>
 
-#include "engine/core/logger.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
 
@@ -24,9 +23,6 @@ class BranchLosses {
   /// Keeps the solution from burning power. Returns how many steps need another one.
   std::size_t correct(const LpResult& solution);
 
-  /// Says how much is burnt all the same: where nothing else is left, no dispatch meets all limits.
-  void report(const LpResult& solution, double Sbase, Logger& log) const;
-
  private:
   struct Branch {
     LpVarPtr z;
@@ -45,8 +41,11 @@ class BranchLosses {
     int corrections = 0;
   };
 
+  void make_dear(const Step& step, const LpResult& solution);
+
   LpModel& model_;
   LpExp& objective_;
+  const int dearest_;  // corrections
   const bool has_integers_;
   std::vector<Step> steps_;
 };

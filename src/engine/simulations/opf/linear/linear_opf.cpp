@@ -197,7 +197,7 @@ struct GroupModel {
   double Sbase = 1.0;
 
   /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
-  LpResult solve(const OptimalPowerFlowOptions& options, int threads, Logger& log) {
+  LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
     const auto solve_from = [&](const LpResult& before) {
       return model.solve(options.solver_type, options.verbose >= 1, threads, before);
     };
@@ -211,11 +211,9 @@ struct GroupModel {
       if (!result.optimal) return result;
       const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
       const std::size_t burning = losses.correct(result) + separate_charging(result, vars.battery_vars, model);
-      if (broken + burning == 0) break;
+      if (broken + burning == 0) return result;
       model.minimize(objective);
     }
-    losses.report(result, Sbase, log);
-    return result;
   }
 };
 
@@ -286,7 +284,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
   timing.print("formulation_total_s", true, group.model);
 
   timing.start_part();
-  const LpResult result = group.solve(options, solver_threads, log);
+  const LpResult result = group.solve(options, solver_threads);
   timing.print("solve_s", false, " status=" + result.status_name);
   const std::string first_step = std::format("time step {}", time_indices[0]);
   log.add_info("Status", first_step, result.status_name);
