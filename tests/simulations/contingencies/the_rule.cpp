@@ -68,14 +68,19 @@ class RandomGrid {
     if (from == to) return;
     const double x = between(0.02, 0.2);
     if (chance(0.3)) {
-      note(add_transformer(grid, {.bus_from = from,
-                                  .bus_to = to,
-                                  .HV = chance(0.5) ? 10.0 : 10.3,
-                                  .LV = 10.0,
-                                  .r = x / 10,
-                                  .x = x,
-                                  .tap_module = between(0.95, 1.05),
-                                  .tap_phase = chance(0.3) ? 0.05 : 0.0}));
+      const auto transformer = add_transformer(grid, {.bus_from = from,
+                                                      .bus_to = to,
+                                                      .HV = chance(0.5) ? 10.0 : 10.3,
+                                                      .LV = 10.0,
+                                                      .r = x / 10,
+                                                      .x = x,
+                                                      .tap_module = between(0.95, 1.05),
+                                                      .tap_phase = chance(0.3) ? 0.05 : 0.0});
+      note(transformer);
+      if (!chance(0.1)) return;
+      transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      transformer->regulation_bus = to;
+      transformer->vset.fill(1.01);
     } else {
       const int circuits = chance(0.3) ? 2 : 1;
       for (int i = 0; i < circuits; ++i) note(add_line(grid, {.bus_from = from, .bus_to = to, .r = x / 10, .x = x}));
@@ -83,7 +88,10 @@ class RandomGrid {
   }
 
   void add_machine(const std::shared_ptr<Bus>& bus) {
-    note(add_generator(grid, {.bus = bus, .P = between(0, 30), .vset = between(0.99, 1.02), .Snom = between(10, 90)}));
+    const auto machine =
+        add_generator(grid, {.bus = bus, .P = between(0, 30), .vset = between(0.99, 1.02), .Snom = between(10, 90)});
+    note(machine);
+    if (chance(0.1)) machine->control_bus.fill(grid.buses[pick(grid.buses.size())]);
   }
 
   void add_units(const std::shared_ptr<Bus>& bus) {
@@ -157,6 +165,9 @@ std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
     });
     if (is_named == expected.converged) return std::format("{}converged: {}", name, expected.converged);
     if (!expected.converged) continue;
+    if (!results.voltage.empty() && arma::abs(expected.V - results.voltage.col(c)).max() > 1e-6) {
+      return name + "ends at other voltages";
+    }
     const arma::vec difference = arma::abs(arma::real(expected.Sf) - arma::real(results.Sf.col(c)));
     if (difference.max() > tolerance) {
       const auto k = difference.index_max();
@@ -194,6 +205,7 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
     options.pf_options.solver_type = seed % 5 == 1 ? SolverType::DC : SolverType::NR;
     options.pf_options.control_q = seed % 2 == 0;
     options.pf_options.distributed_slack = seed % 3 == 0;
+    options.pf_options.ignore_single_node_islands = seed % 4 == 1;
     const auto results = run_contingencies_at(random.grid, options, 1);
     const std::string difference = find_difference(random, options.pf_options, results, 1e-4);
     CHECK_MESSAGE(difference.empty(), "seed ", seed, ": ", difference);

@@ -538,6 +538,18 @@ TEST_CASE("a converter beside a machine that serves another voltage keeps its re
   CHECK(std::abs(results.V[6]) == doctest::Approx(1.0));
 }
 
+TEST_CASE("a guess turns neither a DC grid nor an area that has no slack bus") {
+  TwoAreas areas;
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  convert(areas.grid, areas.dcb, areas.b2, {P_ac, -10.0}, {Q_ac, 0.0});
+  const auto [nc, results, complaints] = solve(areas.grid);
+  arma::cx_vec guess = nc.bus_data.Vbus;
+  guess.tail(5) *= std::polar(1.0, 0.2);
+  const NumericPowerFlowResults guessed = multi_island_pf_nc(nc, {}, guess);
+  CHECK(arma::abs(guessed.V - results.V).max() < 1e-8);
+  CHECK(arma::abs(guessed.Sf - results.Sf).max() < 1e-5);
+}
+
 TEST_CASE("a converter ends at its rating, whatever it has to give up") {
   const auto loading = [](Control first, Control second) {
     TwoAreas areas;

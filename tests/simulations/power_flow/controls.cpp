@@ -357,6 +357,16 @@ TEST_CASE("a machine that becomes the slack bus holds its set point there, not a
   CHECK(std::abs(results.V[0]) == doctest::Approx(1.03));
 }
 
+TEST_CASE("a machine holds its own voltage where the bus that it regulated becomes the slack bus") {
+  for (const bool is_marked : {true, false}) {
+    MultiCircuit grid = chain(3);
+    grid.buses[0]->is_slack.fill(is_marked);
+    add_generator(grid, {.bus = grid.buses[0], .P = 50.0});
+    add_generator(grid, {.bus = grid.buses[2], .P = 10.0, .vset = 1.02})->control_bus.fill(grid.buses[0]);
+    CHECK(std::abs(run(grid).V[2]) == doctest::Approx(1.02));
+  }
+}
+
 TEST_CASE("a machine too weak for a voltage that it regulates from afar ends at the right limit") {
   // With thousands of MVAr and three times its voltage the machine could hold the stiff bus too, the wrong way round.
   for (const double vset : {0.98, 1.02}) {

@@ -53,11 +53,18 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       if (nc_.hvdc_data.active[k] && follows_angles(nc_.hvdc_data, k)) is_intricate_ = true;
     }
   }
-  // Which unit regulates a remote bus can change with every branch.
-  for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
-    const BusMode type = nc_.bus_data.bus_types[i];
-    if (follows_voltage_[i] && (type == BusMode::P || type == BusMode::PQV)) is_intricate_ = true;
-  }
+  // Which unit regulates a remote bus can change with every branch and every other unit.
+  const auto find_remote_regulation = [&](const auto& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      const auto own = units.bus_idx[k];
+      const auto target = units.controllable_bus_idx[k];
+      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0 || own == target) continue;
+      if (follows_voltage_[own] || follows_voltage_[target]) is_intricate_ = true;
+    }
+  };
+  find_remote_regulation(nc_.generator_data);
+  find_remote_regulation(nc_.battery_data);
+  find_remote_regulation(nc_.shunt_data);
   for (const LinearNetwork::Island& island : network_->islands) {
     if (distributed_slack_ && island.references.n_elem > 1) is_intricate_ = true;
   }

@@ -31,7 +31,9 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
     nc_ = compile_without(step_.compiler, outage);
   } else {
     failed_ = outage.branches;
-    is_blocked_ = turn && !looks_for_ways();
+    // Whoever regulates another bus looks for the way there, which a blocked branch must not seem to be.
+    const bool looks_for_ways = std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
+    is_blocked_ = turn && !looks_for_ways;
     nc_.share_structure(is_blocked_ ? whole_ : nullptr);
     if (is_blocked_) {
       block();
@@ -102,44 +104,51 @@ void OutagePowerFlow::cut_islands() {
   }
 }
 
-/// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left.
+/// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left. A tap that
+/// regulates takes the set point of a bus with it.
 bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   if (step_.options.solver_type == SolverType::DC) return false;
   const PassiveBranchData& branches = step_.nc.passive_branch_data;
-  const auto is_merged = [&](arma::uword k) { return branches.active[k] && branches.F[k] == branches.T[k]; };
-  return outage.units.empty() && std::ranges::none_of(outage.branches, is_merged);
+  const auto changes_buses = [&](arma::uword k) {
+    const bool is_merged = branches.active[k] && branches.F[k] == branches.T[k];
+    return is_merged || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
+  };
+  return outage.units.empty() && std::ranges::none_of(outage.branches, changes_buses);
 }
 
-/// By how much the voltages turn in the linear network. Nothing where the grid may fall apart.
+/// By how much the voltages turn in the linear network. Nothing where the grid may fall apart, or starts anew.
 std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) const {
-  // Parts with a slack bus each are not seen to fall apart, but share their own slack power. Nor are those that an HVDC
-  // line joins, which ties angles beside converters.
+  if (starts_anew()) return std::nullopt;
+  // Parts with a slack bus each are not seen to fall apart, but share their own slack power, and may be a bus alone
+  // that nobody asks for.
   const bool has_slack_buses =
       std::ranges::any_of(step_.network.islands, [](const auto& i) { return i.references.n_elem > 1; });
-  if (has_slack_buses && step_.options.distributed_slack) return std::nullopt;
-  if (step_.nc.vsc_data.nelm > 0 && step_.nc.hvdc_data.nelm > 0) return std::nullopt;
+  if (has_slack_buses && (step_.options.distributed_slack || step_.options.ignore_single_node_islands)) {
+    return std::nullopt;
+  }
   const NetworkOutage rest(step_.network, outage.branches);
   if (!rest.is_accurate() || !rest.parts.empty()) return std::nullopt;
   return rest.transfer_angles() * arma::real(step_.results.Sf.elem(rest.branches)) / step_.nc.Sbase;
 }
 
-/// Whoever regulates something beyond its own bus looks for the way there, which a blocked branch must not seem to be.
-bool OutagePowerFlow::looks_for_ways() const {
-  return needs_device_equations(step_.nc, step_.options) ||
-         std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
+/// Where set points are out of reach it depends on the start which device misses its own, and by how much: an outage
+/// then starts as its power flow does. Others start from the intact grid.
+bool OutagePowerFlow::starts_anew() const {
+  return !step_.results.converged || is_linear(step_.options.solver_type) ||
+         needs_device_equations(step_.nc, step_.options);
 }
 
-/// Starts from the intact grid where that changes nothing. HVDC lines may follow the angles between areas, and those of
-/// a new reference have to be its own.
+/// Who finds nothing near the intact grid looks elsewhere, as a power flow of its own would.
 NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn) const {
   const PowerFlowOptions& options = step_.options;
-  const bool has_new_references = !turn && needs_device_equations(nc_, options);
-  if (!step_.results.converged || is_linear(options.solver_type) || has_new_references) {
-    return multi_island_pf_nc(nc_, options);
+  const std::vector<NumericalCircuit>* islands = is_blocked_ && !islands_->empty() ? &*islands_ : nullptr;
+  if (!starts_anew()) {
+    arma::cx_vec V = start_from(nc_, step_.results.V);
+    if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
+    NumericPowerFlowResults results = multi_island_pf_nc(nc_, options, V, {}, islands);
+    if (results.converged) return results;
   }
-  arma::cx_vec V = start_from(nc_, step_.results.V);
-  if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
-  return multi_island_pf_nc(nc_, options, V, {}, is_blocked_ && !islands_->empty() ? &*islands_ : nullptr);
+  return multi_island_pf_nc(nc_, options, {}, {}, islands);
 }
 
 }  // namespace zelk

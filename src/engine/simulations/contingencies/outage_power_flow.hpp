@@ -29,7 +29,7 @@ class OutagePowerFlow {
  private:
   bool changes_branches_alone(const Outage& outage) const;
   std::optional<arma::vec> turn_whole_grid(const Outage& outage) const;
-  bool looks_for_ways() const;
+  bool starts_anew() const;
   void block();
   void cut_islands();
   template <typename F>

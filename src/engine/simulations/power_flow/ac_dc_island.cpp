@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
@@ -52,8 +53,10 @@ class References {
       mark(k, converters.control2[k], converters.control2_bus_idx[k]);
     }
     for (std::size_t bus = 0; bus < given_.size(); ++bus) {
+      if (!is_dc(bus)) continue;
+      V0_[bus] = std::abs(V0_[bus]);  // whatever angle a guess gives it
       // Machines at a DC bus feed their power in; its voltage is that of its grid.
-      if (is_dc(bus) && !is_slack(bus)) given_[bus] = BusMode::PQ;
+      if (!is_slack(bus)) given_[bus] = BusMode::PQ;
     }
   }
 
@@ -65,7 +68,11 @@ class References {
     return has_dc ? find_in_dc_grid(area) : find_in_ac_area(area);
   }
 
-  std::vector<BusMode> types() const { return find_bus_control(island_, given_).types; }
+  std::vector<BusMode> types() const {
+    BusControl control = find_bus_control(island_, given_);
+    take_new_set_points(island_, control, V0_);
+    return std::move(control.types);
+  }
 
  private:
   bool is_dc(arma::uword bus) const { return island_.bus_data.is_dc[bus] != 0; }
@@ -90,6 +97,7 @@ class References {
     }
     if (!strongest) return refuse("Not solved: nothing holds the voltage angle of the AC area of", area);
     given_[*strongest] = BusMode::Slack;
+    hold_reference(island_, *strongest, area, V0_);
     return true;
   }
 

@@ -195,13 +195,13 @@ struct SolvedCircuit {
   }
 };
 
-/// The start of an island's buses. Where cutting the circuit has given a bus another set point, it counts.
+/// The start of an island's buses. Where cutting the circuit has given a bus a set point, it counts.
 arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircuit& island, const arma::cx_vec& V0) {
   const arma::uvec& buses = island.bus_data.original_idx;
   arma::cx_vec V = V0.elem(buses);
   for (std::size_t i = 0; i < buses.n_elem; ++i) {
-    const std::complex<double> set = island.bus_data.Vbus[i];
-    if (set != circuit.bus_data.Vbus[buses[i]]) V[i] = std::polar(std::abs(set), std::arg(V[i]));
+    const bool is_new = island.bus_data.is_vm_controlled[i] && !circuit.bus_data.is_vm_controlled[buses[i]];
+    if (is_new) V[i] = std::polar(std::abs(island.bus_data.Vbus[i]), std::arg(V[i]));
   }
   return V;
 }

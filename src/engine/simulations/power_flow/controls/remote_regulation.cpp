@@ -1,9 +1,9 @@
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <ranges>
 #include <utility>
-
-#include "engine/compiler/bus_types.hpp"
 
 namespace zelk {
 
@@ -86,17 +86,32 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
   if (types != buses.types) buses = SimulationIndices(std::move(types));
 }
 
-void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
-  for (const auto bus : buses.vd) {
-    const BusMode type = island.bus_data.bus_types[bus];
-    if (type != BusMode::Slack) V0 *= std::polar(1.0, std::arg(island.bus_data.Vbus[bus]) - std::arg(V0[bus]));
-    if (type != BusMode::P && type != BusMode::PQ) continue;
-    std::vector<BusMode> given = given_bus_types(island);
-    given[bus] = BusMode::Slack;
-    const std::vector<VoltageSetPoint> set_points = find_bus_control(island, given).magnitudes;
-    const auto own = std::ranges::find(set_points, bus, &VoltageSetPoint::bus);
-    if (own != set_points.end() && own->value > 0.0) V0[bus] = std::polar(own->value, std::arg(V0[bus]));
+void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma::uvec& area, arma::cx_vec& V0) {
+  const std::complex<double> given = island.bus_data.Vbus[bus];
+  V0.elem(area) *= std::polar(1.0, std::arg(given) - std::arg(V0[bus]));
+  if (!island.bus_data.is_vm_controlled[bus]) V0[bus] = given;
+}
+
+void take_new_set_points(const NumericalCircuit& island, const BusControl& control, arma::cx_vec& V0) {
+  const std::vector<BusMode>& before = island.bus_data.bus_types;
+  for (const auto& [bus, device, value] : control.magnitudes | std::views::reverse) {
+    const bool was_free = before[bus] == BusMode::P || before[bus] == BusMode::PQ;
+    const bool is_held = control.types[bus] == BusMode::Slack || control.types[bus] == BusMode::PV;
+    if (was_free && is_held && value > 0.0 && std::isfinite(value)) {
+      V0[bus] = std::polar(value, std::arg(V0[bus]));
+    }
   }
+}
+
+void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
+  std::optional<std::vector<BusMode>> given;
+  for (const auto bus : buses.vd) {
+    if (island.bus_data.bus_types[bus] == BusMode::Slack) continue;
+    hold_reference(island, bus, arma::regspace<arma::uvec>(0, V0.n_elem - 1), V0);
+    if (!given) given = given_bus_types(island);
+    (*given)[bus] = BusMode::Slack;
+  }
+  if (given) take_new_set_points(island, find_bus_control(island, *given), V0);
 }
 
 }  // namespace zelk

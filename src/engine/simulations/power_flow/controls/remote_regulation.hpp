@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 
@@ -14,8 +15,15 @@ arma::ivec find_regulated_buses(const NumericalCircuit& island, const Simulation
 void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
                                arma::cx_vec& V0, Logger& logger);
 
-/// A bus that became slack for want of a marked one stands at the angle that the grid gives it, wherever a start has
-/// it. It cannot regulate another: its unit holds the bus's own voltage.
+/// A bus that became slack for want of a marked one stands where the grid has it, wherever a guess does. The other
+/// buses of its area turn with it.
+void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma::uvec& area, arma::cx_vec& V0);
+
+/// A unit cannot regulate a bus that became slack, nor another from there: it holds the voltage of its own bus, which
+/// takes over the set point.
+void take_new_set_points(const NumericalCircuit& island, const BusControl& control, arma::cx_vec& V0);
+
+/// Both, for the slack buses that an island has chosen.
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0);
 
 }  // namespace zelk
