@@ -68,21 +68,35 @@ DevicePosition NumericalCircuit::find_device_by_idtag(const std::string& idtag) 
 
 // Per bus
 
+namespace {
+
+// Armadillo would take the real divisor for a complex one, which takes ten times as long.
+arma::cx_vec per_unit(arma::cx_vec values, double Sbase) {
+  for (auto& value : values) value /= Sbase;
+  return values;
+}
+
+}  // namespace
+
 arma::cx_vec NumericalCircuit::get_power_injections() const {
   return -load_data.get_injections_per_bus() + generator_data.get_injections_per_bus() +
          battery_data.get_injections_per_bus();
 }
-arma::cx_vec NumericalCircuit::get_power_injections_pu() const { return get_power_injections() / Sbase; }
+arma::cx_vec NumericalCircuit::get_power_injections_pu() const { return per_unit(get_power_injections(), Sbase); }
 
 arma::cx_vec NumericalCircuit::get_current_injections() const { return -load_data.get_current_injections_per_bus(); }
-arma::cx_vec NumericalCircuit::get_current_injections_pu() const { return get_current_injections() / Sbase; }
+arma::cx_vec NumericalCircuit::get_current_injections_pu() const { return per_unit(get_current_injections(), Sbase); }
 
 arma::cx_vec NumericalCircuit::get_admittance_injections() const {
   return -load_data.get_admittance_injections_per_bus();
 }
-arma::cx_vec NumericalCircuit::get_admittance_injections_pu() const { return get_admittance_injections() / Sbase; }
+arma::cx_vec NumericalCircuit::get_admittance_injections_pu() const {
+  return per_unit(get_admittance_injections(), Sbase);
+}
 
-arma::cx_vec NumericalCircuit::get_yshunt_bus_pu() const { return shunt_data.get_admittance_per_bus() / Sbase; }
+arma::cx_vec NumericalCircuit::get_yshunt_bus_pu() const {
+  return per_unit(shunt_data.get_admittance_per_bus(), Sbase);
+}
 
 std::pair<arma::vec, arma::vec> NumericalCircuit::get_reactive_power_limits() const {
   constexpr double unlimited = 1e20;

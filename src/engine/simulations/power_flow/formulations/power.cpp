@@ -94,7 +94,13 @@ bool is_voltage_sane(const arma::cx_vec& V) {
 
 // Squares are found in a fraction of the time that magnitudes take.
 arma::uword lowest_voltage(const arma::cx_vec& V) {
-  return std::ranges::min_element(V, {}, [](const auto& v) { return std::norm(v); }) - V.begin();
+  arma::uword lowest = 0;
+  double least = std::norm(V(0));
+  for (arma::uword i = 1; i < V.n_elem; ++i) {
+    const double square = std::norm(V[i]);
+    if (square < least) std::tie(lowest, least) = std::pair(i, square);
+  }
+  return lowest;
 }
 
 arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx) {
