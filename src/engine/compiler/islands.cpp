@@ -40,10 +40,14 @@ struct ElementsByIsland {
 
 namespace {
 
+enum class Connections { BetweenBuses, AtBuses };
+
 /// What the islands of a circuit depend on: all references, and what is in service.
-std::vector<arma::sword> connections_of(const NumericalCircuit& circuit) {
+std::vector<arma::sword> connections_of(const NumericalCircuit& circuit, Connections wanted) {
   std::vector<arma::sword> connections;
   for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    constexpr bool makes_islands = std::is_base_of_v<BranchParentData, Data> || std::is_same_v<Data, BusData>;
+    if (wanted != (makes_islands ? Connections::BetweenBuses : Connections::AtBuses)) return;
     const Data& data = circuit.*record.data;
     if constexpr (requires { data.active; }) {
       connections.insert(connections.end(), data.active.begin(), data.active.end());
@@ -66,14 +70,16 @@ struct IslandPlan {
   bool ignores_single_buses = false;
   bool joined_by_hvdc = false;
   std::vector<std::shared_ptr<IslandStructure>> structures;  // of each island, none for a single bus
-  std::vector<arma::sword> connections;
+  std::vector<arma::sword> between_buses;
+  std::vector<arma::sword> at_buses;
   arma::ivec island_of_bus;
   arma::ivec new_bus;                      // position of each bus in its island
   std::vector<ElementsByIsland> elements;  // of each record
 
   IslandPlan(const NumericalCircuit& whole, std::vector<arma::uvec> buses)
       : islands(std::move(buses)),
-        connections(connections_of(whole)),
+        between_buses(connections_of(whole, Connections::BetweenBuses)),
+        at_buses(connections_of(whole, Connections::AtBuses)),
         island_of_bus(whole.bus_data.nbus, arma::fill::value(no_island)),
         new_bus(whole.bus_data.nbus, arma::fill::value(arma::sword{-1})) {
     locate_buses();
@@ -233,14 +239,19 @@ std::generator<NumericalCircuit> cut_one_by_one(const NumericalCircuit& whole, s
 
 std::shared_ptr<const IslandPlan> NumericalCircuit::plan_islands(bool ignore_single_node_islands,
                                                                  bool consider_hvdc_as_island_links) const {
-  const auto found = found_islands_ ? found_islands_->load() : nullptr;
-  if (found && found->ignores_single_buses == ignore_single_node_islands &&
-      found->joined_by_hvdc == consider_hvdc_as_island_links && found->connections == connections_of(*this)) {
-    return found;
+  auto found = found_islands_ ? found_islands_->load() : nullptr;
+  if (found && (found->ignores_single_buses != ignore_single_node_islands ||
+                found->joined_by_hvdc != consider_hvdc_as_island_links)) {
+    found = nullptr;
   }
-  auto buses = find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
+  const bool has_islands = found && found->between_buses == connections_of(*this, Connections::BetweenBuses);
+  if (has_islands && found->at_buses == connections_of(*this, Connections::AtBuses)) return found;
+  auto buses =
+      has_islands ? found->islands : find_islands(get_adjacency(consider_hvdc_as_island_links), bus_data.active);
   if (ignore_single_node_islands) std::erase_if(buses, [](const arma::uvec& island) { return island.n_elem == 1; });
   const auto plan = std::make_shared<IslandPlan>(*this, std::move(buses));
+  const auto same_buses = [](const arma::uvec& a, const arma::uvec& b) { return std::ranges::equal(a, b); };
+  if (found && std::ranges::equal(found->islands, plan->islands, same_buses)) plan->structures = found->structures;
   plan->ignores_single_buses = ignore_single_node_islands;
   plan->joined_by_hvdc = consider_hvdc_as_island_links;
   if (found_islands_) found_islands_->store(plan);

@@ -35,13 +35,18 @@ TEST_CASE("each step is solved with its own values, alike on one thread and on e
   CHECK(arma::approx_equal(one.losses, eight.losses, "absdiff", 0.0));
 }
 
-TEST_CASE("a step with other taps and set points is solved as if it were the only one") {
+TEST_CASE("a step with other taps, set points and devices in service is solved as if it were the only one") {
   MultiCircuit grid = growing_load();
   const auto far = add_bus(grid, {.name = "far"});
   const auto winding = add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = far, .r = 0.0, .x = 1e-5});
   add_load(grid, {.bus = far, .P = 50.0, .Q = 20.0});
   for (const std::size_t t : {2, 3, 7}) winding->tap_module.set(t, 1.05);
   for (const std::size_t t : {3, 5}) grid.generators[0]->Vset.set(t, 1.03);
+  const auto unit = add_generator(grid, {.bus = grid.buses[1], .name = "town", .P = 10.0, .vset = 1.01});
+  for (const std::size_t t : {1, 3, 8}) unit->active.set(t, false);
+  const auto second = add_line(grid, {.bus_from = grid.buses[0], .bus_to = grid.buses[1], .r = 0.01, .x = 0.1});
+  for (const std::size_t t : {6, 8}) second->active.set(t, false);
+  winding->active.set(9, false);
   const PowerFlowResults all = multi_island_pf(grid, {}, 1);
   CHECK(all.converged());
   for (std::size_t t = 0; t < steps; ++t) {

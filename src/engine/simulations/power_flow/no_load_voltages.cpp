@@ -32,6 +32,7 @@ struct NoLoadVoltages {
   };
 
   std::vector<Way> ways;
+  std::vector<Way> strongest_first;
   std::vector<BusMode> types;
   arma::cx_vec given;
   arma::cx_vec V;
@@ -103,14 +104,13 @@ std::vector<Way> find_ways(const IslandProblem& problem) {
   return ways;
 }
 
-arma::cx_vec follow(std::vector<Way> ways, const SimulationIndices& buses, const arma::cx_vec& V) {
-  std::ranges::sort(ways);
+arma::cx_vec follow(const std::vector<Way>& strongest_first, const SimulationIndices& buses, const arma::cx_vec& V) {
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
   const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
   for (const auto bus : buses.vd) angles.give(bus, std::arg(V[bus]));
-  for (const Way& way : ways) {
+  for (const Way& way : strongest_first) {
     magnitudes.join(way.from, way.to, std::log(way.ratio));
     angles.join(way.from, way.to, way.turn);
   }
@@ -126,16 +126,20 @@ arma::cx_vec follow(std::vector<Way> ways, const SimulationIndices& buses, const
 
 }  // namespace
 
-// The steps of a series mostly have them in common.
+// The steps of a series mostly have them in common, or at least the branches.
 arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
   std::vector<Way> ways = find_ways(problem);
   const std::vector<BusMode>& types = problem.indices.types;
   IslandStructure* shared = problem.circuit.structure();
   const auto found = shared ? shared->no_load_voltages.load() : nullptr;
-  if (found && found->ways == ways && found->types == types && std::ranges::equal(found->given, V)) return found->V;
-  arma::cx_vec without_load = follow(ways, problem.indices, V);
+  const bool fits = found && found->ways == ways;
+  if (fits && found->types == types && std::ranges::equal(found->given, V)) return found->V;
+  std::vector<Way> strongest_first = fits ? found->strongest_first : ways;
+  if (!fits) std::ranges::sort(strongest_first);
+  arma::cx_vec without_load = follow(strongest_first, problem.indices, V);
   if (shared && !found) {
-    shared->no_load_voltages.store(std::make_shared<const NoLoadVoltages>(std::move(ways), types, V, without_load));
+    shared->no_load_voltages.store(
+        std::make_shared<const NoLoadVoltages>(std::move(ways), std::move(strongest_first), types, V, without_load));
   }
   return without_load;
 }
