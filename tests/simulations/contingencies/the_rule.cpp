@@ -6,6 +6,8 @@
 #include <format>
 #include <random>
 
+#include "engine/devices/dc_line.hpp"
+#include "engine/devices/vsc.hpp"
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -212,4 +214,33 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
     const auto on_threads = run_contingencies_at(random.grid, options, 3);
     CHECK_MESSAGE(std::ranges::equal(on_threads.Sf, results.Sf), "seed ", seed, ": threads change the flows");
   }
+}
+
+TEST_CASE("a step between whose buses a converter is out of service doesn't follow the one before") {
+  MultiCircuit grid = three_bus_ring(2);
+  std::shared_ptr<Vsc> converter;
+  std::shared_ptr<Bus> before;
+  for (std::size_t i = 0; i < 2; ++i) {
+    const auto station = add_bus(grid, {.name = "DC", .is_dc = true});
+    converter = add(grid, grid.vscs,
+                    VscArgs{.bus_from = station,
+                            .bus_to = grid.buses[i],
+                            .control1 = ConverterControlType::Q_ac,
+                            .control2 = i == 0 ? ConverterControlType::Vm_dc : ConverterControlType::P_ac,
+                            .control1_val = 0.0,
+                            .control2_val = i == 0 ? 1.0 : -10.0});
+    if (before) add(grid, grid.dc_lines, DcLineArgs{.bus_from = before, .bus_to = station, .r = 0.01});
+    before = station;
+  }
+  converter->active.set(1, false);
+  const auto group = add(grid.contingency_groups, "L12");
+  add(grid.contingencies, ContingencyArgs{.device_idtag = grid.lines[0]->idtag, .group = group});
+
+  ContingencyAnalysisOptions options;
+  options.contingency_method = ContingencyMethod::PTDF;
+  options.pf_options.solver_type = SolverType::NR;
+  const auto both = run_contingencies(grid, options, 1);
+  const auto second = run_contingencies(grid, options, 1, std::vector<std::uint64_t>{1});
+  CHECK(std::abs(second.max_flows(1, 1)) > 1.0);
+  CHECK(std::ranges::equal(arma::cx_vec(both.max_flows.col(1)), arma::cx_vec(second.max_flows.col(1))));
 }

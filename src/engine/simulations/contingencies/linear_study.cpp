@@ -72,15 +72,14 @@ class LinearStudy {
     const arma::vec base_loading = before / rates;
     const arma::vec judged_loading = *flows / rates;
     if (c == 0) step.judge.judge_base(before, findings.report);
-    step.judge.judge({.position = c,
-                      .name = outage.group->name,
-                      .base_flow = before,
-                      .base_loading = base_loading,
-                      .flow = *flows,
-                      .loading = judged_loading,
-                      .sensitivity = make_sensitivity(outage, step),
-                      .lost_power = find_lost_srap_power(step.nc, outage)},
-                     findings.report, findings.srap_used_power);
+    findings.judge(step.judge, {.position = c,
+                                .name = outage.group->name,
+                                .base_flow = before,
+                                .base_loading = base_loading,
+                                .flow = *flows,
+                                .loading = judged_loading,
+                                .sensitivity = make_sensitivity(outage, step),
+                                .lost_power = find_lost_srap_power(step.nc, outage)});
   }
 
   /// The flows of a power flow of its own.

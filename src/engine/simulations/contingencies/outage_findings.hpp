@@ -3,6 +3,7 @@
 #include "engine/core/logger.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
 #include "engine/simulations/contingencies/contingency_results.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
 
 namespace zelk {
 
@@ -11,11 +12,16 @@ namespace zelk {
 class OutageFindings {
  public:
   ContingencyResultsReport report;
-  arma::vec srap_used_power;  // MW at each bus
   Logger log;
 
-  OutageFindings(std::size_t nbr, std::size_t nbus)
-      : srap_used_power(nbus, arma::fill::zeros), largest_(nbr, arma::fill::zeros) {}
+  explicit OutageFindings(std::size_t nbr) : largest_(nbr, arma::fill::zeros) {}
+
+  /// Keeps what an outage overloads, and what buses shed for it.
+  void judge(const OverloadJudge& judge, const OverloadJudge::Case& outage) {
+    arma::vec shed(judge.available_power.n_elem, arma::fill::zeros);
+    judge.judge(outage, report, shed);
+    for (const auto bus : arma::uvec(arma::find(shed))) sheds_.push_back({bus, shed[bus]});
+  }
 
   /// Keeps the branches that an outage loads more than all before.
   template <typename Flows>
@@ -30,7 +36,7 @@ class OutageFindings {
 
   void add_to(ContingencyAnalysisResults& results, std::size_t t) const {
     for (const auto& [branch, flow, loading] : raises_) results.raise(t, branch, flow, loading);
-    if (!srap_used_power.is_empty()) results.srap_used_power.col(t) += srap_used_power;
+    for (const auto& [bus, power] : sheds_) results.srap_used_power(bus, t) += power;
   }
 
  private:
@@ -40,8 +46,15 @@ class OutageFindings {
     std::complex<double> loading;
   };
 
+  /// Each one by itself: the last digits of sums would depend on who studies which outage.
+  struct Shed {
+    arma::uword bus;
+    double power;  // MW
+  };
+
   arma::vec largest_;
   std::vector<Raise> raises_;
+  std::vector<Shed> sheds_;
 };
 
 }  // namespace zelk

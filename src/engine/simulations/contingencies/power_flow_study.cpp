@@ -84,15 +84,14 @@ class PowerFlowStudy {
       if (!lin) lin.emplace(nc, study_.options.lin_options.distribute_slack);
       return lin->ptdf_rows({branch});
     };
-    step.judge.judge({.position = c,
-                      .name = name,
-                      .base_flow = base_flow,
-                      .base_loading = base_loading,
-                      .flow = flow,
-                      .loading = loading,
-                      .sensitivity = sensitivity,
-                      .lost_power = find_lost_srap_power(step.nc, study_.outages[c])},
-                     findings.report, findings.srap_used_power);
+    findings.judge(step.judge, {.position = c,
+                                .name = name,
+                                .base_flow = base_flow,
+                                .base_loading = base_loading,
+                                .flow = flow,
+                                .loading = loading,
+                                .sensitivity = sensitivity,
+                                .lost_power = find_lost_srap_power(step.nc, study_.outages[c])});
   }
 
   const ContingencyStudy& study_;

@@ -38,7 +38,7 @@ void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps
   const StudyOutages study_range = is_linear ? linear_study(study, steps) : power_flow_study(study, steps);
   const std::size_t count = study.outages.size();
   const auto ranges = cut(count, n_threads == 1 ? 1 : ranges_per_thread * n_threads, std::max<std::size_t>(count, 1));
-  const OutageFindings none(study.grid.get_branch_number(), study.grid.buses.size());
+  const OutageFindings none(study.grid.get_branch_number());
   InOrder<std::vector<OutageFindings>> found(std::move(take));
   const auto run = [&](std::size_t i) {
     std::vector<OutageFindings> findings(steps.size(), none);
