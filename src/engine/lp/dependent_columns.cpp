@@ -10,9 +10,12 @@
 
 #include "engine/lp/dependent_columns.hpp"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/lp/run_highs.hpp"
+#include "engine/lp/smaller_model.hpp"
 
 namespace zelk {
 namespace {
@@ -56,12 +59,14 @@ class Elimination {
 
   std::optional<std::vector<double>> solve() {
     if (!is_possible_) return {};
-    Rows rows = first_rows();
-    while (rows.add_to(reduced_) != HighsStatus::kError && run_highs(reduced_) == HighsStatus::kOk &&
-           reduced_.getModelStatus() == HighsModelStatus::kOptimal) {
-      const std::vector<double>& x = reduced_.getSolution().col_value;
-      rows = broken_rows(x);
+    first_rows().add_to(reduced_);
+    dive();
+    while (const auto answer = search()) {
+      const auto& [x, bound] = *answer;
+      const Rows rows = broken_rows(x);
       if (rows.lower.empty()) return x;
+      if (rows.add_to(reduced_) == HighsStatus::kError) return {};
+      if (keep_integers(x) && is_best(bound)) return start_;
     }
     return {};
   }
@@ -135,6 +140,98 @@ class Elimination {
     return rows;
   }
 
+  /// The relaxation of the reduced model.
+  void pass_relaxed(Highs& highs) const {
+    HighsLp relaxed = reduced_.getLp();
+    relaxed.integrality_.clear();
+    set_quiet(highs, relaxation_.getOptions().threads);
+    highs.setOptionValue("presolve", "off");
+    highs.passModel(std::move(relaxed));
+  }
+
+  /// Solves until no row is missing, and leaves the missing ones in the reduced model too.
+  bool solve_with_all_rows(Highs& highs, double near = 0.0) {
+    while (run_highs(highs) == HighsStatus::kOk && highs.getModelStatus() == HighsModelStatus::kOptimal) {
+      const Rows rows = broken_rows(highs.getSolution().col_value, near);
+      if (rows.lower.empty()) return true;
+      rows.add_to(reduced_);
+      rows.add_to(highs);
+    }
+    return false;
+  }
+
+  struct Answer {
+    std::vector<double> x;
+    double bound;  // what any answer costs at least
+  };
+
+  /// The best answer of the reduced model.
+  std::optional<Answer> search() {
+    const auto smaller = make_smaller(reduced_.getLp());
+    if (!smaller) return {};
+    if (smaller->columns.empty()) return Answer{smaller->values, smaller->lp.offset_};
+    Highs highs;
+    set_quiet(highs, relaxation_.getOptions().threads);
+    highs.passModel(smaller->lp);
+    if (!start_.empty()) {
+      HighsSolution start;
+      for (const HighsInt j : smaller->columns) start.col_value.push_back(start_[j]);
+      highs.setSolution(start);
+    }
+    if (run_highs(highs) != HighsStatus::kOk || highs.getModelStatus() != HighsModelStatus::kOptimal) return {};
+    const HighsInfo& info = highs.getInfo();
+    return Answer{smaller->whole(highs.getSolution().col_value),
+                  smaller->lp.isMip() ? info.mip_dual_bound : info.objective_function_value};
+  }
+
+  /// Solves the reduced model with the integers of an answer that lacked rows. The next search begins there.
+  bool keep_integers(const std::vector<double>& x) {
+    Highs fixed;
+    pass_relaxed(fixed);
+    const HighsLp& lp = reduced_.getLp();
+    for (HighsInt j = 0; j < lp.num_col_; ++j) {
+      if (lp.integrality_[j] == HighsVarType::kInteger) fixed.changeColBounds(j, std::round(x[j]), std::round(x[j]));
+    }
+    if (!solve_with_all_rows(fixed)) return false;
+    start_ = fixed.getSolution().col_value;
+    cost_ = fixed.getInfo().objective_function_value;
+    return true;
+  }
+
+  /// Whether the answer where the next search would begin is as good as one can ask for.
+  bool is_best(double bound) const {
+    return std::abs(cost_ - bound) <= reduced_.getOptions().mip_rel_gap * std::abs(cost_);
+  }
+
+  /// Adds the rows that break on the way from the relaxation to integers, and begins with the answer there. Each of
+  /// them that were missing later would cost another search.
+  void dive() {
+    constexpr double near = 0.05;
+    Highs way;
+    pass_relaxed(way);
+    while (solve_with_all_rows(way, near)) {
+      if (round_some(way)) continue;
+      start_ = way.getSolution().col_value;
+      return;
+    }
+  }
+
+  /// Fixes the columns that are the nearest to an integer without being one. False where all are.
+  bool round_some(Highs& way) const {
+    constexpr std::size_t part = 5;
+    const HighsLp& lp = reduced_.getLp();
+    const std::vector<double> x = way.getSolution().col_value;
+    std::vector<std::pair<double, HighsInt>> open;
+    for (HighsInt j = 0; j < lp.num_col_; ++j) {
+      const double distance = std::abs(x[j] - std::round(x[j]));
+      if (lp.integrality_[j] == HighsVarType::kInteger && distance > tolerance) open.emplace_back(distance, j);
+    }
+    std::ranges::sort(open);
+    open.resize((open.size() + part - 1) / part);
+    for (const auto& [distance, j] : open) way.changeColBounds(j, std::round(x[j]), std::round(x[j]));
+    return !open.empty();
+  }
+
   /// The bounds of what is basic at place k, as a row of the chosen columns.
   void add_reduced(Rows& rows, HighsInt k) {
     std::vector<double> w(model_.num_row_);
@@ -157,8 +254,9 @@ class Elimination {
     }
   }
 
-  /// Those for the bounds that y breaks where the others have the values x.
-  Rows broken_rows(const std::vector<double>& x) {
+  /// Those for the bounds that y breaks where the others have the values x, or comes near to: within so much of the way
+  /// from bound to bound.
+  Rows broken_rows(const std::vector<double>& x, double near = 0.0) {
     std::vector<double> rest(model_.num_row_);
     for (HighsInt i = 0; i < model_.num_row_; ++i) {
       if (place_of_slack_[i] < 0) rest[i] = model_.row_lower_[i];
@@ -170,7 +268,10 @@ class Elimination {
     for (HighsInt k = 0; k < model_.num_row_; ++k) {
       const HighsInt column = basic_[k];
       if (column < 0 || has_row_[k]) continue;
-      if (y[k] >= model_.col_lower_[column] - tolerance && y[k] <= model_.col_upper_[column] + tolerance) continue;
+      const double lower = model_.col_lower_[column];
+      const double upper = model_.col_upper_[column];
+      const double margin = near > 0.0 && !std::isinf(upper - lower) ? near * (upper - lower) : -tolerance;
+      if (y[k] >= lower + margin && y[k] <= upper - margin) continue;
       has_row_[k] = true;
       add_reduced(rows, k);
     }
@@ -182,6 +283,8 @@ class Elimination {
   Highs relaxation_;
   Highs reduced_;
   bool is_possible_ = false;
+  std::vector<double> start_;             // where the next search begins
+  double cost_ = 0.0;                     // of that
   std::vector<HighsInt> basic_;           // at each place of the basis: a column, or -1 - i for the slack of row i
   std::vector<HighsInt> place_of_slack_;  // of each row; -1 where the row is an equation that gives a column
   std::vector<bool> is_dependent_;

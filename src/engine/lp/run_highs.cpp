@@ -1,11 +1,13 @@
 #include "engine/lp/run_highs.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <vector>
 
 #include "engine/core/interrupt.hpp"
 #include "engine/lp/branch_on_integers.hpp"
+#include "engine/lp/search_near_root.hpp"
 
 namespace zelk {
 namespace {
@@ -22,13 +24,27 @@ void allow_thread_count(const Highs& highs) {
   threads = highs.getOptions().threads;
 }
 
-void stop_with_user(Highs& highs) {
-  highs.setCallback([](int, const std::string&, const HighsCallbackOutput*, HighsCallbackInput* input, void*) {
-    input->user_interrupt = is_interrupted();
-  });
+/// Ends the run once the user wants so, and lets `search` help it.
+void answer_calls(Highs& highs, SearchNearRoot* search = nullptr) {
+  highs.setCallback(
+      [search](int call, const std::string&, const HighsCallbackOutput* output, HighsCallbackInput* input, void*) {
+        if (call == kCallbackMipGetCutPool) {
+          search->run(*output);
+        } else if (call == kCallbackMipUserSolution) {
+          // Before the root is done with, HiGHS ends the process at an answer that is the best one.
+          if (output->external_solution_query_origin != kExternalMipSolutionQueryOriginBeforeDive) return;
+          input->user_solution = search->take();
+          input->user_has_solution = !input->user_solution.empty();
+        } else {
+          input->user_interrupt = is_interrupted();
+        }
+      });
   highs.startCallback(kCallbackSimplexInterrupt);
   highs.startCallback(kCallbackIpmInterrupt);
   highs.startCallback(kCallbackMipInterrupt);
+  for (const HighsCallbackType call : {kCallbackMipGetCutPool, kCallbackMipUserSolution}) {
+    search ? highs.startCallback(call) : highs.stopCallback(call);
+  }
 }
 
 /// Without presolve HiGHS aborts at fractional bounds of an integer column.
@@ -63,7 +79,10 @@ HighsStatus run_without_presolve(Highs& highs) {
   highs.setOptionValue("mip_heuristic_run_rins", false);
   highs.setOptionValue("mip_heuristic_run_rens", false);
   highs.setOptionValue("mip_heuristic_run_root_reduced_cost", false);
+  SearchNearRoot search(highs.getLp(), highs.getOptions());
+  answer_calls(highs, highs.getLp().isMip() ? &search : nullptr);
   const HighsStatus status = highs.run();
+  answer_calls(highs);
   highs.passOptions(before);
   check_interrupt();
   return status;
@@ -82,11 +101,18 @@ HighsStatus run_with_integers(Highs& highs) {
 
 }  // namespace
 
+void prepare_part(Highs& highs, const HighsOptions& options, double seconds_gone) {
+  highs.passOptions(options);
+  highs.setOptionValue("output_flag", false);
+  highs.setOptionValue("time_limit", std::max(0.0, options.time_limit - seconds_gone));
+  answer_calls(highs);
+}
+
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
   highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
-  stop_with_user(highs);
+  answer_calls(highs);
   if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) return run_with_integers(highs);
   const HighsStatus status = highs.run();
   check_interrupt();

@@ -6,7 +6,14 @@
 //     starting_up - shutting_down = producing(t) - producing(t-1)
 //
 // Ramps count between pmin and pmax: a unit that starts, stops or comes back into service may jump to pmin or from
-// there.
+// there. Of the ways to say so of a unit that may stop, the model takes the one that leaves the least room to parts of
+// units, with which solving begins:
+//
+//     p(t) - p(t-1) <= ramp producing(t) + pmin (producing(t) - producing(t-1)) - (ramp + pmin - jump) starting_up
+//     p(t) <= pmax producing(t) - (pmax - jump) starting_up                  with jump = max(ramp, pmin)
+//
+// and the same backwards in time with shutting_down. How often a unit starts is an integer of its own: to settle it
+// tells more than the state of the unit in any single step.
 //
 // A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
 // these slopes grow, the cheapest blocks fill first.
@@ -139,30 +146,54 @@ void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpV
   const GeneratorData& generators = step.nc.generator_data;
   const double pmin = step.per_unit(generators.pmin[i]);
   const double pmax = step.per_unit(generators.pmax[i]);
+  step.vars.gen_vars.pmin(step.t, i) = pmin;
   step.model.set_var_bounds(*p, std::min(pmin, 0.0), std::max(pmax, 0.0));
   step.add_cst(lower, i, p - pmin * runs >= 0.0);
   step.add_cst(upper, i, p - pmax * runs <= 0.0);
+}
+
+/// The ramp from the state at step `from` to that at step `to`: backwards in time it limits the way down.
+void add_ramp(OpfStep& step, std::size_t i, double ramp, std::size_t from, std::size_t to, const LpVarPtr& jumps) {
+  const GenerationVars& vars = step.vars.gen_vars;
+  const char* name = from < to ? "ramp_up_" : "ramp_dwn_";
+  const double jump = std::max(ramp, step.per_unit(step.nc.generator_data.pmin[i]));
+  const LpExp change = vars.p.at(to, i).toExp() - vars.p.at(from, i).toExp();
+  const bool was_out_of_service = std::holds_alternative<double>(vars.p.at(step.t - 1, i).value);
+  if (!jumps || was_out_of_service) {
+    step.add_cst(name, i, change <= (was_out_of_service ? jump : ramp));
+    return;
+  }
+  const auto* runs_before = std::get_if<LpVarPtr>(&vars.producing.at(from, i).value);
+  const auto* runs_after = std::get_if<LpVarPtr>(&vars.producing.at(to, i).value);
+  if (!runs_before || !runs_after || vars.pmin(from, i) < 0.0 || vars.pmin(to, i) < 0.0) {
+    step.add_cst(name, i, change <= ramp + (jump - ramp) * jumps);
+    return;
+  }
+  const double pmin = vars.pmin(from, i);
+  const double pmax = vars.p.at(to, i).asVar()->ub;
+  step.add_cst(name, i, change <= (ramp + pmin) * *runs_after - pmin * *runs_before - (ramp + pmin - jump) * jumps);
+  if (jump >= pmax) return;
+  step.add_cst(from < to ? "ramp_start_" : "ramp_stop_", i,
+               vars.p.at(to, i) + (pmax - jump) * jumps <= pmax * *runs_after);
+}
+
+/// How much less a unit can feed in than at the step before. Its limits may have been others there.
+double greatest_fall(const OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const auto* before = std::get_if<LpVarPtr>(&step.vars.gen_vars.p.at(step.t - 1, i).value);
+  const double pmax = step.per_unit(generators.pmax[i]);
+  return (before ? std::max(pmax, (*before)->ub) : lp_infinity) - step.per_unit(std::min(generators.pmin[i], 0.0));
 }
 
 /// A ramp that can't bind needs no row.
 void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
   if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
   const GeneratorData& generators = step.nc.generator_data;
-  const double pmin = generators.pmin[i];
   const double pmax = generators.pmax[i];
-  const double range = pmax - std::min(pmin, 0.0);
-  const LpAtom& before = step.vars.gen_vars.p.at(step.t - 1, i);
-  const bool was_out_of_service = std::holds_alternative<double>(before.value);
-  const auto limit = [&](double ramp, const LpVarPtr& jumps) {
-    const double jump = step.per_unit(std::max(pmin - ramp, 0.0));
-    LpExp most = step.per_unit(ramp) + (was_out_of_service ? jump : 0.0);
-    if (jumps && !was_out_of_service) most.addTerm(*jumps, jump);
-    return most;
-  };
-  const LpExp rise = step.vars.gen_vars.p.at(step.t, i) - before.toExp();
+  const double range = pmax - std::min(generators.pmin[i], 0.0);
   const double up = step.hours_since_last * generators.ramp_up[i];
   if (up <= range) {
-    step.add_cst("ramp_up_", i, rise <= limit(up, commitment.starting_up));
+    add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, commitment.starting_up);
   } else if (generators.ramp_up[i] < lp_infinity) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
@@ -171,8 +202,8 @@ void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) 
   if (down < -range) {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
                        std::format("{:f}", -pmax));
-  } else if (down <= range) {
-    step.add_cst("ramp_dwn_", i, -rise <= limit(down, commitment.shutting_down));
+  } else if (generators.ramp_down[i] < lp_infinity && step.per_unit(down) <= greatest_fall(step, i)) {
+    add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, commitment.shutting_down);
   }
 }
 
@@ -238,6 +269,16 @@ void add_generators_uc(OpfStep& step) {
     add_ramps(step, i, commitment);
     return add_generator_cost(step, i, commitment);
   });
+}
+
+void count_starts(const GenerationVars& vars, LpModel& model) {
+  for (std::size_t i = 0; i < vars.starting_up.n_cols; ++i) {
+    LpExp starts;
+    for (std::size_t t = 0; t < vars.starting_up.n_rows; ++t) starts += vars.starting_up.at(t, i);
+    if (starts.coefficients.size() < 2) continue;
+    const LpVarPtr count = model.add_int(std::format("gen_starts_{}", i), 0.0, vars.starting_up.n_rows);
+    model.add_cst(std::move(starts) == LpExp(count), std::format("binary_starts_0_{}", i));
+  }
 }
 
 // Units at some buses may only go up, at others only down; all others stay where they are.

@@ -281,6 +281,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     check_interrupt();
     add_step(group, study, time_indices, i, compiler, stored, timing, log);
   }
+  count_starts(group.vars.gen_vars, group.model);
   timing.print("formulation_total_s", true, group.model);
 
   timing.start_part();

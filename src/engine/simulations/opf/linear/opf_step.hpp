@@ -85,6 +85,9 @@ void add_generators_uc(OpfStep& step);
 void add_generators_redispatch(OpfStep& step);
 void add_generators_expansion(OpfStep& step);
 
+/// Adds how often each unit starts to a model whose steps are complete.
+void count_starts(const GenerationVars& vars, LpModel& model);
+
 void add_batteries(OpfStep& step);
 
 /// Where power is worth less than nothing, a battery that charges and discharges at once would burn it. Lets

@@ -37,6 +37,7 @@ struct GenerationVars {
   LpMat shutting_down;
   LpMat cost;
   LpMat invested;
+  arma::mat pmin;  // of units that may stand still
 
   GenerationVars(std::size_t nt, std::size_t n)
       : p(nt, n),
@@ -47,7 +48,8 @@ struct GenerationVars {
         starting_up(nt, n),
         shutting_down(nt, n),
         cost(nt, n),
-        invested(nt, n) {}
+        invested(nt, n),
+        pmin(nt, n, arma::fill::zeros) {}
 };
 
 struct BatteryVars : GenerationVars {

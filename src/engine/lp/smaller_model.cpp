@@ -1,0 +1,193 @@
+// What the columns can make of a row a x lies between its least and greatest value. A row whose bounds lie outside is
+// in nobody's way. For one column j, the others leave
+//
+//     a_j x_j <= upper - least of the others,   a_j x_j >= lower - greatest of the others
+//
+// which rounds the bounds of an integer, and settles a continuous column once it has only one value left.
+
+#include "engine/lp/smaller_model.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zelk {
+namespace {
+
+constexpr double row_tolerance = 1e-6;
+constexpr double row_noise = 1e-9;
+
+/// A sum of which some terms may be infinite.
+struct Limit {
+  double sum = 0.0;
+  int infinite = 0;
+
+  void add(double term) { std::isinf(term) ? ++infinite : sum += term; }
+  /// Without one of its terms; `otherwise` where another one is infinite.
+  double without(double term, double otherwise) const {
+    if (infinite > (std::isinf(term) ? 1 : 0)) return otherwise;
+    return std::isinf(term) ? sum : sum - term;
+  }
+};
+
+class Reduction {
+ public:
+  explicit Reduction(HighsLp model) : lp_(std::move(model)), rows_(lp_.a_matrix_), is_needed_(lp_.num_row_, true) {
+    rows_.ensureRowwise();
+  }
+
+  std::optional<SmallerModel> run() {
+    constexpr int most_passes = 10;
+    has_changed_ = true;
+    for (int pass = 0; has_changed_ && pass < most_passes; ++pass) {
+      has_changed_ = false;
+      for (HighsInt row = 0; row < lp_.num_row_; ++row) {
+        if (is_needed_[row] && !look_at(row)) return {};
+      }
+    }
+    settle_columns_without_rows();
+    return rest();
+  }
+
+ private:
+  double least(HighsInt e) const {
+    const HighsInt j = rows_.index_[e];
+    return rows_.value_[e] * (rows_.value_[e] > 0.0 ? lp_.col_lower_[j] : lp_.col_upper_[j]);
+  }
+  double greatest(HighsInt e) const {
+    const HighsInt j = rows_.index_[e];
+    return rows_.value_[e] * (rows_.value_[e] > 0.0 ? lp_.col_upper_[j] : lp_.col_lower_[j]);
+  }
+  bool is_settled(HighsInt j) const { return lp_.col_lower_[j] == lp_.col_upper_[j]; }
+
+  /// False where the row can't be met.
+  bool look_at(HighsInt row) {
+    Limit low;
+    Limit high;
+    for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) {
+      low.add(least(e));
+      high.add(greatest(e));
+    }
+    const double from = lp_.row_lower_[row];
+    const double to = lp_.row_upper_[row];
+    if ((low.infinite == 0 && low.sum > to + row_tolerance) ||
+        (high.infinite == 0 && high.sum < from - row_tolerance)) {
+      return false;
+    }
+    const bool keeps_lower = std::isinf(from) || (low.infinite == 0 && low.sum >= from - row_noise);
+    const bool keeps_upper = std::isinf(to) || (high.infinite == 0 && high.sum <= to + row_noise);
+    if (keeps_lower && keeps_upper) {
+      is_needed_[row] = false;
+      return true;
+    }
+    for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) {
+      const HighsInt j = rows_.index_[e];
+      if (is_settled(j)) continue;
+      const double most = to - low.without(least(e), -kHighsInf);
+      const double fewest = from - high.without(greatest(e), kHighsInf);
+      const double a = rows_.value_[e];
+      if (!narrow(j, (a > 0.0 ? fewest : most) / a, (a > 0.0 ? most : fewest) / a)) return false;
+      if (is_settled(j)) return true;  // the limits of the row are others now: the next pass goes on
+    }
+    return true;
+  }
+
+  bool narrow(HighsInt j, double from, double to) {
+    double& lower = lp_.col_lower_[j];
+    double& upper = lp_.col_upper_[j];
+    if (from > upper + row_tolerance || to < lower - row_tolerance) return false;
+    const double before = upper - lower;
+    if (lp_.integrality_[j] == HighsVarType::kInteger) {
+      lower = std::max(lower, std::ceil(from - row_tolerance));
+      upper = std::min(upper, std::floor(to + row_tolerance));
+      if (lower > upper) return false;
+    } else if (to <= lower + row_noise) {
+      upper = lower;
+    } else if (from >= upper - row_noise) {
+      lower = upper;
+    }
+    has_changed_ |= upper - lower < before;
+    return true;
+  }
+
+  /// What no row needs stands where it costs least, unless that is without end.
+  void settle_columns_without_rows() {
+    std::vector<bool> has_row(lp_.num_col_);
+    for (HighsInt row = 0; row < lp_.num_row_; ++row) {
+      if (!is_needed_[row]) continue;
+      for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) has_row[rows_.index_[e]] = true;
+    }
+    const double sign = lp_.sense_ == ObjSense::kMinimize ? 1.0 : -1.0;
+    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
+      if (has_row[j]) continue;
+      const double cost = sign * lp_.col_cost_[j];
+      const double best =
+          cost > 0.0 || (cost == 0.0 && !std::isinf(lp_.col_lower_[j])) ? lp_.col_lower_[j] : lp_.col_upper_[j];
+      if (!std::isinf(best)) lp_.col_lower_[j] = lp_.col_upper_[j] = best;
+    }
+  }
+
+  std::optional<SmallerModel> rest() const {
+    SmallerModel smaller{.lp = {}, .columns = {}, .values = lp_.col_lower_};
+    HighsLp& lp = smaller.lp;
+    lp.sense_ = lp_.sense_;
+    lp.offset_ = lp_.offset_;
+    std::vector<HighsInt> place(lp_.num_col_, -1);
+    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
+      if (is_settled(j)) {
+        lp.offset_ += lp_.col_cost_[j] * lp_.col_lower_[j];
+        continue;
+      }
+      place[j] = static_cast<HighsInt>(smaller.columns.size());
+      smaller.columns.push_back(j);
+      lp.col_cost_.push_back(lp_.col_cost_[j]);
+      lp.col_lower_.push_back(lp_.col_lower_[j]);
+      lp.col_upper_.push_back(lp_.col_upper_[j]);
+      lp.integrality_.push_back(lp_.integrality_[j]);
+    }
+    lp.num_col_ = static_cast<HighsInt>(smaller.columns.size());
+    HighsSparseMatrix& matrix = lp.a_matrix_;
+    matrix.format_ = MatrixFormat::kRowwise;
+    matrix.start_.assign(1, 0);
+    for (HighsInt row = 0; row < lp_.num_row_; ++row) {
+      if (!is_needed_[row]) continue;
+      double settled = 0.0;
+      for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) {
+        const HighsInt j = rows_.index_[e];
+        if (place[j] < 0) {
+          settled += rows_.value_[e] * lp_.col_lower_[j];
+        } else {
+          matrix.index_.push_back(place[j]);
+          matrix.value_.push_back(rows_.value_[e]);
+        }
+      }
+      if (static_cast<HighsInt>(matrix.index_.size()) == matrix.start_.back()) {
+        if (settled < lp_.row_lower_[row] - row_tolerance || settled > lp_.row_upper_[row] + row_tolerance) return {};
+        continue;
+      }
+      matrix.start_.push_back(static_cast<HighsInt>(matrix.index_.size()));
+      lp.row_lower_.push_back(lp_.row_lower_[row] - settled);
+      lp.row_upper_.push_back(lp_.row_upper_[row] - settled);
+    }
+    lp.num_row_ = static_cast<HighsInt>(lp.row_lower_.size());
+    matrix.num_col_ = lp.num_col_;
+    matrix.num_row_ = lp.num_row_;
+    return smaller;
+  }
+
+  HighsLp lp_;
+  HighsSparseMatrix rows_;
+  std::vector<bool> is_needed_;
+  bool has_changed_ = false;
+};
+
+}  // namespace
+
+std::vector<double> SmallerModel::whole(const std::vector<double>& smaller) const {
+  std::vector<double> all = values;
+  for (std::size_t k = 0; k < columns.size(); ++k) all[columns[k]] = smaller[k];
+  return all;
+}
+
+std::optional<SmallerModel> make_smaller(HighsLp model) { return Reduction(std::move(model)).run(); }
+
+}  // namespace zelk
