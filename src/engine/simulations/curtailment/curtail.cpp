@@ -17,13 +17,17 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
-/// What a change of the dispatch does to the flows.
-void follow(std::vector<Congestion>& congestions, const Fleet& fleet, const arma::vec& change) {
-  for (Congestion& congestion : congestions) {
-    for (std::size_t i = 0; i < change.n_elem; ++i) {
-      if (change[i] != 0.0) congestion.flow += congestion.sensitivity[fleet.bus[i]] * change[i];
-    }
+/// The flow after a change of the dispatch.
+double flow_after(const Congestion& congestion, const Fleet& fleet, const arma::vec& change) {
+  double flow = congestion.flow;
+  for (std::size_t i = 0; i < change.n_elem; ++i) {
+    if (change[i] != 0.0) flow += congestion.sensitivity[fleet.bus[i]] * change[i];
   }
+  return flow;
+}
+
+void follow(std::vector<Congestion>& congestions, const Fleet& fleet, const arma::vec& change) {
+  for (Congestion& congestion : congestions) congestion.flow = flow_after(congestion, fleet, change);
 }
 
 class Curtailment {
@@ -58,7 +62,8 @@ class Curtailment {
  private:
   /// Looks at the grid and changes the dispatch for the better. False when there is nothing left to do.
   bool iterate() {
-    Findings findings = screening_.look_at(fleet_, loads_.factor());
+    const bool has_failed = relieves_at_once_ && !was_at_once_;  // to relieve one by one: there is little to hope for
+    Findings findings = screening_.look_at(fleet_, loads_.factor(), !has_failed);
     if (!findings.is_solved && last_) {
       fleet_.p = last_->p;  // what has no solution relieves nothing
       loads_.follow(fleet_);
@@ -112,12 +117,26 @@ class Curtailment {
     relieves_at_once_ = was_at_once_ = true;
     if (rounds_in_vain_ > most_rounds_in_vain) return false;
     const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
-    if (!p || arma::approx_equal(*p, fleet_.p, "absdiff", nothing)) {
+    if (!p || !is_worth_a_look(*p)) {
       trace_.tell_blocked(last_->findings);
       return false;
     }
     fleet_.p = *p;
     return true;
+  }
+
+  /// Whether a new dispatch changes what is curtailed, or what is overloaded, by more than next to nothing.
+  bool is_worth_a_look(const arma::vec& p) const {
+    constexpr double worthwhile = 0.01;
+    const arma::vec change = p - fleet_.p;
+    const double shifted = arma::accu(arma::abs(change));
+    const double curtailed = arma::accu(arma::clamp(start_.p - p, 0.0, arma::datum::inf));
+    const auto is_relieved = [&](const Congestion& congestion) {
+      const double left = std::abs(flow_after(congestion, fleet_, change)) - congestion.limit;
+      return congestion.is_overload && left < (1.0 - worthwhile) * congestion.excess();
+    };
+    return shifted > nothing &&
+           (shifted > worthwhile * curtailed || std::ranges::any_of(last_->findings.congestions, is_relieved));
   }
 
   /// Relieves the congestions in the order of their rank. False when that changes nothing.

@@ -94,23 +94,25 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
   for (std::size_t k = 0; k < study.grid.lines.size(); ++k) outage_rates_[k] = *factor * rates_[k];
 }
 
-Findings Screening::look_at(const Fleet& fleet, double load_factor) {
+Findings Screening::look_at(const Fleet& fleet, double load_factor, bool tries_all_methods) {
   compiler_.redispatch(fleet.p, fleet.is_in_service, load_factor);
-  Findings findings = look_at_grid();
+  Findings findings = look_at_grid(tries_all_methods);
   // Whether a unit that has been lowered to nothing goes on to hold its voltage is up to its owner.
   const Flags runs = fleet.units_that_run();
   if (findings.is_solved && arma::any(runs != fleet.is_in_service)) {
     compiler_.redispatch(fleet.p, runs, load_factor);
-    take_worse(findings, look_at_grid());
+    take_worse(findings, look_at_grid(tries_all_methods));
   }
   return findings;
 }
 
-Findings Screening::look_at_grid() {
+Findings Screening::look_at_grid(bool tries_all_methods) {
   Findings findings;
   Logger known;
   const NumericalCircuit nc = compiler_.compile_without(known, {});
-  const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.power_flow);
+  PowerFlowOptions options = study_.power_flow;
+  options.retry_with_other_methods = tries_all_methods;
+  const NumericPowerFlowResults results = multi_island_pf_nc(nc, options);
   findings.is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
   if (!findings.is_solved) return findings;
   add(find_congestions({}, nc, results, false), findings);

@@ -60,8 +60,9 @@ class Screening {
   /// Refers to both. The compiler has compiled the step that `nc` is. The threads share the outages.
   Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, unsigned n_threads);
 
-  /// Flows that have been too high under an earlier dispatch are always among the findings.
-  Findings look_at(const Fleet& fleet, double load_factor = 1.0);
+  /// Flows that have been too high under an earlier dispatch are always among the findings. Whether the intact grid has
+  /// a solution is up to Newton's method alone where others aren't worth their time.
+  Findings look_at(const Fleet& fleet, double load_factor, bool tries_all_methods);
 
  private:
   using Key = std::pair<std::optional<std::size_t>, arma::uword>;
@@ -78,7 +79,7 @@ class Screening {
     std::vector<Congestion> congestions;
   };
 
-  Findings look_at_grid();
+  Findings look_at_grid(bool tries_all_methods);
   void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
   void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
                      Findings& findings);
