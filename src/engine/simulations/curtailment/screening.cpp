@@ -158,16 +158,12 @@ void Screening::for_each_outage(std::size_t count, F&& f) const {
 
 void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
                               Findings& findings) {
-  struct Worker {
-    LuMemory factors;
-    OutagePowerFlow rest;
-  };
-  Pool<Worker> workers([&] { return Worker{{}, OutagePowerFlow(step)}; });
+  Pool<OutagePowerFlow> workers([&] { return OutagePowerFlow(step); });
   std::vector<Flows> flows(suspects.size());
   for_each_outage(suspects.size(), [&](std::size_t i) {
-    workers.lend([&](Worker& worker) {
-      const LuMemory::Use use(worker.factors);
-      flows[i] = solve_outage(suspects[i].outage, linear, worker.rest);
+    factors_.lend([&](LuMemory& factors) {
+      const LuMemory::Use use(factors);
+      workers.lend([&](OutagePowerFlow& rest) { flows[i] = solve_outage(suspects[i], linear, rest); });
     });
   });
   for (std::size_t i = 0; i < suspects.size(); ++i) {
@@ -177,10 +173,14 @@ void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, 
   }
 }
 
-Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const {
+Screening::Flows Screening::solve_outage(const Suspect& suspect, const LinearStep& linear,
+                                         OutagePowerFlow& rest) const {
+  const std::size_t c = suspect.outage;
   NumericPowerFlowResults results = rest.solve(study_.outages[c]);
-  const auto changes = estimate_changes(linear, c);
-  if (results.converged && results.Sf.is_finite() && results.St.is_finite()) {
+  const bool is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
+  // Nobody asks how good the estimate was for an outage that is harmless anyway.
+  const auto changes = is_solved && suspect.loading < 1.0 ? std::nullopt : estimate_changes(linear, c);
+  if (is_solved) {
     const double error = changes ? find_error(linear, *changes, results) : unknown;
     return {true, error, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
   }

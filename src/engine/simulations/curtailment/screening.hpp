@@ -83,7 +83,7 @@ class Screening {
   void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
   void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
                      Findings& findings);
-  Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
+  Flows solve_outage(const Suspect& suspect, const LinearStep& linear, OutagePowerFlow& rest) const;
   std::vector<Suspect> find_suspects(const LinearStep& linear) const;
   Suspect suspect(const LinearStep& linear, std::size_t c) const;
   double find_error(const LinearStep& linear, const arma::cx_vec& changes,
@@ -105,7 +105,8 @@ class Screening {
   arma::vec protection_rates_;
   std::map<Key, arma::vec> sensitivities_;  // of the flows that have been too high
   std::map<std::size_t, double> errors_;    // of the estimate for each outage that has always been harmless
-  std::vector<std::size_t> unsolved_;       // outages without a solution at the last look
+  Pool<LuMemory> factors_{[] { return LuMemory(); }};
+  std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };
 
 }  // namespace zelk
