@@ -27,10 +27,12 @@ arma::mat good_rows(const arma::mat& f) {
   return good.is_empty() ? f : arma::mat(f.rows(good));
 }
 
-/// Objectives that differ by rounding errors alone become equal: a line that brings nothing is not to beat the grid
-/// without it by 1e-15 MW of losses.
+/// The difference of each objective that is taken for a rounding error: a line that brings nothing is not to beat the
+/// grid without it by 1e-15 MW of losses.
+arma::rowvec rounding_errors(const arma::mat& f) { return 1e-9 * arma::max(arma::abs(good_rows(f))); }
+
 arma::mat without_rounding_errors(arma::mat f) {
-  const arma::rowvec units = 1e-9 * arma::max(arma::abs(good_rows(f)));
+  const arma::rowvec units = rounding_errors(f);
   for (arma::uword k = 0; k < f.n_cols; ++k) {
     if (units[k] > 0.0) f.col(k) = arma::round(f.col(k) / units[k]) * units[k];
   }
@@ -50,14 +52,14 @@ arma::uvec unbeaten_first(const arma::mat& objectives, const arma::uvec& rows) {
 
 /// Distance of each row from the best values, in ranges of the objectives.
 arma::vec distances_from_ideal(const arma::mat& f) {
-  constexpr double no_range = 1e-12;
+  const arma::rowvec no_range = rounding_errors(f);
   // Combinations that cannot stand would make all others look alike.
   const arma::mat scored = good_rows(f);
   const arma::rowvec ideal = arma::min(scored);
   const arma::rowvec range = arma::max(scored) - ideal;
   arma::vec squares(f.n_rows);
   for (arma::uword k = 0; k < f.n_cols; ++k) {
-    if (range[k] > no_range) squares += arma::square((f.col(k) - ideal[k]) / range[k]);
+    if (range[k] > no_range[k]) squares += arma::square((f.col(k) - ideal[k]) / range[k]);
   }
   return squares;
 }
