@@ -23,7 +23,9 @@ namespace {
 
 void bind_contingency_options(py::module_& m) {
   using O = ContingencyAnalysisOptions;
-  auto cls = device_class<O>(m, "ContingencyAnalysisOptions", "Settings of a contingency study.");
+  auto cls = device_class<O>(m, "ContingencyAnalysisOptions", R"(Settings of a contingency study.
+
+Without `pf_options` its power flows are linear ones, those after each outage too: `PowerFlowOptions()` makes them AC.)");
   def_settings(
       cls, "Constructor for ContingencyAnalysisOptions.",
       optional(&O::pf_options, "pf_options",

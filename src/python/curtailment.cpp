@@ -151,8 +151,8 @@ void bind_curtailed_dispatch(py::module_& m) {
           "generator_p_profiles", [](const R& results) { return arma::mat(results.generator_codes.size(), 0); },
           "Without columns: kept for scripts that read it.")
       .def_readonly("solved", &R::solved,
-                    "Whether AC power flows of the new dispatch overload no branch, neither in the intact grid nor "
-                    "after any outage that remedial actions don't relieve.")
+                    "Whether AC power flows of the new dispatch, with `control_q`, overload no branch, neither in the "
+                    "intact grid nor after any outage that remedial actions don't relieve.")
       .def_readonly("iterations_performed", &R::iterations_performed, "How many times the grid was looked at.")
       .def_readonly("logger", &R::logger, "Names what stays overloaded, and why.");
 

@@ -129,7 +129,7 @@ void bind_generator() {
       .def_readwrite("xr", &Generator::xr, "Rotor reactance of an induction machine (only stored).")
       .def_readwrite("freq", &Generator::freq, "Rated frequency (Hz, only stored).")
       .def_readwrite("market_unit", &Generator::market_unit, "Market unit that the generator belongs to.")
-      .def_readwrite("tpe", &Generator::tpe, "Free text for the type (only stored).")
+      .def_readwrite("tpe", &Generator::tpe, "Kind of the unit, such as \"Wind\": curtailment goes by it.")
       .def_readwrite("is_static_generator", &Generator::is_static_generator,
                      "Whether the unit has no rotating machine (only stored).")
       .def_readwrite("Snom", &Generator::Snom, "Nominal power in MVA.")

@@ -81,7 +81,10 @@ A list that is read is a copy. Add devices with the methods, or assign a whole l
 
 void bind_multi_circuit(py::module_& m) {
   py::class_<MultiCircuit, Assets> cls(m, "MultiCircuit", py::module_local(),
-                                       "Grid: its devices with their time series, the time steps and the base values.");
+                                       R"(Grid: its devices with their time series, the time steps and the base values.
+
+Its number of steps is that of its making; a grid from a MATPOWER or RAW file has one. Devices go into a longer grid list by
+list, with a value for every step in each of their series. `compile(grid).Sbase` tells the base power.)");
   cls.def(py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
             return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
           }),

@@ -34,7 +34,9 @@ What begins with *acopf* or *ips* is for the one with alternating current, most 
                "Which steps are planned together. What stores hold at the end of a group goes on to the next."),
       optional(&O::skip_generation_limits, "skip_generation_limits", "Units and batteries may exceed their limits."),
       optional(&O::consider_contingencies, "consider_contingencies",
-               "Flows keep to the ratings after each contingency, too."),
+               "Flows keep to the ratings after each contingency, too. What others deliver for units that it cuts off "
+               "is not "
+               "foreseen."),
       optional(&O::contingency_groups_used, "contingency_groups_used", "Those to consider; None means all."),
       optional(&O::ramp_constraints, "ramp_constraints", "Units keep to their ramps."),
       optional(&O::consider_time_up_down, "consider_time_up_down", "Accepted for compatibility."),
@@ -145,7 +147,7 @@ The arrays have a row for each time step of the grid and a column for each devic
              &set_nodal_capacity_row);
   def_system_series(cls, "system_energy_cost", &R::system_energy_cost, "Cost of energy at each time step (per MWh).");
   def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost,
-                    "Cost of the whole grid at each time step (per hour).");
+                    "Cost of the generators and of load shedding at each time step (per hour).");
   cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
       .def_readwrite("rates", &R::rates, "Room for the rating of each branch (MVA). No study fills it.")
       .def_readwrite("contingency_rates", &R::contingency_rates, "The same for its rating in contingencies.")
@@ -188,6 +190,9 @@ void bind_opf_functions(py::module_& m) {
       py::arg("n_threads") = 0, py::arg("time_indices") = py::none(), py::arg("logger_") = py::none(),
       py::arg("clustering_results") = py::none(), R"(
 Find the cheapest dispatch of a grid over time, by a linear model of its network.
+
+Loads are shed, and branches overloaded, where their own `cost` is less than that of other ways: `load_shedding` and
+`overloads` tell where.
 
 Parameters
 ----------

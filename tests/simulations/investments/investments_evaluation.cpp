@@ -121,10 +121,9 @@ TEST_CASE("a line that brings nothing is beaten by the grid without it") {
 
 TEST_CASE("nothing is built for a rounding error") {
   InvestmentsEvaluationResults results;
-  results.store_evaluations({{0, 0}, {1, 0}, {0, 1}},
-                            {{19.999999999999982, 0, 35742.46250188729},
-                             {20.000000000000011, 100, 35742.46250188718},
-                             {20.000000000000025, 136, 35742.46250188726}});
+  results.store_evaluations({{0, 0}, {1, 0}, {0, 1}}, {{19.999999999999982, 0, 35742.46250188729},
+                                                       {20.000000000000011, 100, 35742.46250188718},
+                                                       {20.000000000000025, 136, 35742.46250188726}});
   results.finalize();
   CHECK(arma::approx_equal(results.best_combination, arma::vec{0, 0}, "absdiff", 0.0));
 }
