@@ -216,7 +216,8 @@ and the charge per cycle are only stored.)");
 void declare_fluid_devices(py::module_& m) {
   declare<FluidNode, PhysicalDevice>(m, "FluidNode", R"(Reservoir or junction.
 
-Levels are in hm³, flows in m³/s, states of charge are fractions of `max_level`.)");
+Levels are in hm³, flows in m³/s, states of charge are fractions of `max_level`. Archives alone bring nodes, paths and their
+units into a grid.)");
   declare<FluidPath, PhysicalDevice>(m, "FluidPath", "River or channel from one node to another. Flows are in m³/s.");
   declare<FluidInjectionTemplate, PhysicalDevice>(
       m, "FluidInjectionTemplate",

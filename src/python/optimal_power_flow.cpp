@@ -226,7 +226,7 @@ OptimalPowerFlowResults
 Find the cheapest operation of a grid at one time step, by its AC power flow.
 
 It decides on the power of the units, the voltages, and the taps, shunts, HVDC lines and converters that can be
-controlled. Voltages, reactive power and losses are those of the real grid.
+controlled. Batteries keep their set power. Voltages, reactive power and losses are those of the real grid.
 
 Parameters
 ----------
