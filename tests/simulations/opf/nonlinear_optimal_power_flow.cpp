@@ -80,6 +80,12 @@ TEST_CASE("a grid without an operation within its limits says which of them clas
   REQUIRE(overloaded.converged[0] == 1);
   CHECK(overloaded.overloads(0, 0) < -4.0);  // as power flows from its from end
   CHECK(overloaded.overloads_cost(0, 0) == doctest::Approx(-100.0 * overloaded.overloads(0, 0)));
+
+  // Units of a MATPOWER file share one name.
+  grid = two_units();
+  for (const auto& unit : grid.generators) unit->name = "gen";
+  grid.loads[0]->P.fill(130.0);
+  CHECK(mentions(nonlinear_optimal_power_flow(grid, exact).logger, "active power of generator gen at bus town"));
 }
 
 TEST_CASE("where a unit delivers more than anybody takes, transformers side by side burn the rest") {

@@ -423,6 +423,15 @@ std::string NonlinearOpfProblem::equality_name(std::size_t k) const {
   return "the reactive power of bus " + buses[bus - model_.Q_row.begin()];
 }
 
+namespace {
+
+/// The bus says which one is meant: units of MATPOWER files share one name.
+std::string place_of_generator(const NumericalCircuit& island, std::size_t k) {
+  return " at bus " + island.bus_data.names[island.generator_data.bus_idx[k]];
+}
+
+}  // namespace
+
 std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
   const NumericalCircuit& island = *model_.island;
   if (k < first_capability_) {
@@ -430,8 +439,8 @@ std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
     return "the rating of branch " + island.passive_branch_data.names[branch->element];
   }
   if (k < first_current_) {
-    return "the rating of generator " +
-           island.generator_data.names[model_.capabilities[k - first_capability_].generator];
+    const auto generator = model_.capabilities[k - first_capability_].generator;
+    return "the rating of generator " + island.generator_data.names[generator] + place_of_generator(island, generator);
   }
   if (k < first_bound_) {
     const auto converter =
@@ -439,8 +448,9 @@ std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
     return "the current of converter " + island.vsc_data.names[converter->element];
   }
   const OpfBound& bound = model_.bounds[k - first_bound_];
-  return (bound.sign > 0.0 ? "the upper limit of the " : "the lower limit of the ") +
-         model_.variables[bound.variable].text();
+  const OpfSubject& subject = model_.variables[bound.variable];
+  return (bound.sign > 0.0 ? "the upper limit of the " : "the lower limit of the ") + subject.text() +
+         (subject.names == &island.generator_data.names ? place_of_generator(island, subject.element) : "");
 }
 
 std::string NonlinearOpfProblem::excess_text(std::size_t k, double h) const {
