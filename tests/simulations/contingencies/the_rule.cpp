@@ -216,8 +216,8 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
   }
 }
 
-TEST_CASE("a step between whose buses a converter is out of service doesn't follow the one before") {
-  MultiCircuit grid = three_bus_ring(2);
+TEST_CASE("a step without a converter doesn't take over what its neighbour has found with it") {
+  MultiCircuit grid = three_bus_ring(8);  // more than a thread studies one by one
   std::shared_ptr<Vsc> converter;
   std::shared_ptr<Bus> before;
   for (std::size_t i = 0; i < 2; ++i) {
