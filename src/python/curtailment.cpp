@@ -211,6 +211,9 @@ Run the Pmin-aware curtailment for multiple explicit time indices.
 Steps run in parallel:
 the snapshot worker is reused for each requested *t_idx*, and parallelism is
 across time steps only.
+
+:class:`CurtailmentOptions` explains the settings. After an outage lines may carry `line_contingency_factor` times their
+rating, 1.15 if nothing is said.
 )"),
       std::tuple{},
       std::tuple{setting(&R::n_threads, "n_threads"), setting(&R::time_indices, "time_indices"),
