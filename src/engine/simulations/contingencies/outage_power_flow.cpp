@@ -21,6 +21,11 @@ void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
   }
 }
 
+/// Whether a live bus has less than half its voltage, as at solutions where no grid runs.
+bool has_collapsed(const arma::cx_vec& V) {
+  return std::ranges::any_of(V, [](const auto& v) { return v != 0.0 && std::norm(v) < 0.25; });
+}
+
 }  // namespace
 
 NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
@@ -138,17 +143,18 @@ bool OutagePowerFlow::starts_anew() const {
          needs_device_equations(step_.nc, step_.options);
 }
 
-/// Who finds nothing near the intact grid looks elsewhere, as a power flow of its own would.
+/// Who finds nothing near the intact grid at once looks elsewhere, as a power flow of its own would.
 NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn) const {
-  const PowerFlowOptions& options = step_.options;
   const std::vector<NumericalCircuit>* islands = is_blocked_ && !islands_->empty() ? &*islands_ : nullptr;
   if (!starts_anew()) {
     arma::cx_vec V = start_from(nc_, step_.results.V);
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
-    NumericPowerFlowResults results = multi_island_pf_nc(nc_, options, V, {}, islands);
-    if (results.converged) return results;
+    PowerFlowOptions near = step_.options;
+    near.retry_with_other_methods = false;
+    NumericPowerFlowResults results = multi_island_pf_nc(nc_, near, V, {}, islands);
+    if (results.converged && !has_collapsed(results.V)) return results;
   }
-  return multi_island_pf_nc(nc_, options, {}, {}, islands);
+  return multi_island_pf_nc(nc_, step_.options, {}, {}, islands);
 }
 
 }  // namespace zelk
