@@ -270,8 +270,12 @@ class Elimination {
       if (column < 0 || has_row_[k]) continue;
       const double lower = model_.col_lower_[column];
       const double upper = model_.col_upper_[column];
-      const double margin = near > 0.0 && !std::isinf(upper - lower) ? near * (upper - lower) : -tolerance;
-      if (y[k] >= lower + margin && y[k] <= upper - margin) continue;
+      const bool is_broken = y[k] < lower - tolerance || y[k] > upper + tolerance;
+      const double margin = near * (upper - lower);
+      const bool counts_near = near > 0.0 && std::isfinite(margin) && near_rows_left_ > 0;
+      const bool is_near = counts_near && (y[k] < lower + margin || y[k] > upper - margin);
+      if (!is_broken && !is_near) continue;
+      if (!is_broken) --near_rows_left_;
       has_row_[k] = true;
       add_reduced(rows, k);
     }
@@ -285,6 +289,7 @@ class Elimination {
   bool is_possible_ = false;
   std::vector<double> start_;             // where the next search begins
   double cost_ = 0.0;                     // of that
+  int near_rows_left_ = 500;              // a row of a large grid has thousands of terms
   std::vector<HighsInt> basic_;           // at each place of the basis: a column, or -1 - i for the slack of row i
   std::vector<HighsInt> place_of_slack_;  // of each row; -1 where the row is an equation that gives a column
   std::vector<bool> is_dependent_;
