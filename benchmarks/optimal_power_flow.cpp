@@ -1,5 +1,6 @@
-// What building a linear optimal power flow costs beside solving it, and how much more 8 threads solve than one. The
-// model is that of days whose hours batteries tie together; the year has hours that stand alone.
+// What building a linear optimal power flow costs beside solving it, what unit commitment costs beside a dispatch, and
+// how much more 8 threads solve than one. The first model is that of days whose hours batteries tie together; the year
+// has hours that stand alone.
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -63,6 +64,26 @@ void measure_building(int buses, std::size_t hours) {
                            100.0 * solving / total);
 }
 
+/// A day whose units may stop, beside one in which all run: both with ramps, so that its hours are one model.
+void measure_commitment() {
+  MultiCircuit day = priced_grid(118, 24, false);
+  for (const auto& unit : day.generators) unit->ramp_up = unit->ramp_down = 4.0;
+  const auto seconds = [&](OpfDispatchMode mode) {
+    const auto start = std::chrono::steady_clock::now();
+    optimal_power_flow(day, {.dispatch_mode = mode, .ramp_constraints = true}, 1);
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  };
+  const double dispatch = seconds(OpfDispatchMode::Normal);
+  for (const auto& unit : day.generators) {
+    unit->Pmin.fill(4.0);
+    unit->Cost0.fill(40.0);
+    unit->startup_cost = 100.0;
+  }
+  const double commitment = seconds(OpfDispatchMode::UnitCommitment);
+  std::cout << std::format("24 hours of 118 buses with unit commitment: {:.2f} s, {:.0f} times the dispatch alone\n",
+                           commitment, commitment / dispatch);
+}
+
 void measure_threads() {
   const MultiCircuit year = priced_grid(118, 8760, false);
   double one_thread = 0.0;
@@ -83,5 +104,6 @@ int main() {
   measure_building(118, 24);
   measure_building(1354, 24);
   measure_building(9241, 1);
+  measure_commitment();
   measure_threads();
 }

@@ -57,8 +57,8 @@ class StrongRelaxation {
       if (sum >= cuts_.cutpool_lower[k] - cut_tolerance && sum <= cuts_.cutpool_upper[k] + cut_tolerance) continue;
       is_in_[k] = true;
       ++added;
-      highs_.addRow(cuts_.cutpool_lower[k], cuts_.cutpool_upper[k], end - begin, &cuts_.cutpool_index[begin],
-                    &cuts_.cutpool_value[begin]);
+      highs_.addRow(cuts_.cutpool_lower[k], cuts_.cutpool_upper[k], end - begin, cuts_.cutpool_index.data() + begin,
+                    cuts_.cutpool_value.data() + begin);
     }
     return added;
   }
