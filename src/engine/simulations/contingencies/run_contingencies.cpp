@@ -23,6 +23,18 @@ std::vector<OutageRange> cut(std::size_t count, std::size_t wanted, std::size_t 
   return ranges;
 }
 
+/// Parts of [0, count) for threads that take the next as they become free. They grow shorter, so that all end together
+/// though some outages take a hundred times as long as others.
+std::vector<OutageRange> deal(std::size_t count, unsigned n_threads) {
+  constexpr std::size_t parts_per_thread = 4;  // of what is left
+  std::vector<OutageRange> ranges;
+  for (std::size_t first = 0; first < count; first = ranges.back().last) {
+    const std::size_t part = (count - first) / (parts_per_thread * n_threads);
+    ranges.push_back({first, n_threads == 1 ? count : first + std::max<std::size_t>(part, 1)});
+  }
+  return ranges;
+}
+
 std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<const std::uint64_t> times) {
   std::vector<IntactStep> steps;
   for (const auto t : times) steps.emplace_back(study, t);
@@ -34,10 +46,8 @@ std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<co
 void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps, unsigned n_threads,
                    ContingencySnapshotResults* snapshot, std::function<void(std::vector<OutageFindings>)> take) {
   const bool is_linear = study.options.contingency_method == ContingencyMethod::PTDF;
-  const std::size_t ranges_per_thread = is_linear ? 16 : 64;  // power flows take different times
   const StudyOutages study_range = is_linear ? linear_study(study, steps) : power_flow_study(study, steps);
-  const std::size_t count = study.outages.size();
-  const auto ranges = cut(count, n_threads == 1 ? 1 : ranges_per_thread * n_threads, std::max<std::size_t>(count, 1));
+  const auto ranges = deal(study.outages.size(), n_threads);
   const OutageFindings none(study.grid.get_branch_number());
   InOrder<std::vector<OutageFindings>> found(std::move(take));
   const auto run = [&](std::size_t i) {
