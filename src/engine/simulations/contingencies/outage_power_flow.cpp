@@ -4,6 +4,7 @@
 
 #include "engine/simulations/contingencies/network_outage.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -21,9 +22,9 @@ void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
   }
 }
 
-/// Whether a live bus has less than half its voltage, as at solutions where no grid runs.
+/// Whether a live bus has a voltage that no grid runs at.
 bool has_collapsed(const arma::cx_vec& V) {
-  return std::ranges::any_of(V, [](const auto& v) { return v != 0.0 && std::norm(v) < 0.25; });
+  return std::ranges::any_of(V, [](const auto& v) { return v != 0.0 && std::abs(v) < lowest_ordinary_voltage; });
 }
 
 }  // namespace

@@ -28,11 +28,10 @@ std::vector<SolverType> attempts_in_order(const PowerFlowOptions& options, bool 
   return attempts;
 }
 
-/// The bus with the lowest voltage, when that is no voltage that a grid runs at: the equations have such solutions too.
+/// The bus with the lowest voltage, when that is no voltage that a grid runs at.
 std::optional<arma::uword> collapsed_bus(const NumericPowerFlowResults& results) {
-  constexpr double ordinary = 0.5;
   const arma::uword lowest = lowest_voltage(results.V);
-  return std::abs(results.V[lowest]) < ordinary ? std::optional(lowest) : std::nullopt;
+  return std::abs(results.V[lowest]) < lowest_ordinary_voltage ? std::optional(lowest) : std::nullopt;
 }
 
 /// What a result is worth, the better ones last.

@@ -146,9 +146,8 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
 
 Start find_start(const IslandProblem& problem, arma::cx_vec V) {
   constexpr double ordinary_error = 1.0;
-  constexpr double ordinary_voltage = 0.5;
   const double error = ac_mismatch(problem, V).error;
-  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < ordinary_voltage;
+  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
   const bool is_ordinary = error < ordinary_error && !has_collapsed;
   if (is_ordinary || !problem.devices.converters.empty()) return {std::move(V), error};
   arma::cx_vec without_load = no_load_voltages(problem, V);

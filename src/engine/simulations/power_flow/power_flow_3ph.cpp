@@ -6,6 +6,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
 #include "engine/simulations/power_flow/phase_load_growth.hpp"
 
@@ -90,10 +91,9 @@ arma::uword lowest_phase(const PhaseCircuit& circuit, const arma::cx_vec& V) {
 /// The equations have solutions at voltages that no grid runs at.
 void warn_of_collapse(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V,
                       Logger& logger) {
-  constexpr double ordinary = 0.5;
   if (circuit.free.is_empty()) return;
   const arma::uword lowest = lowest_phase(circuit, V);
-  if (std::abs(V[lowest]) >= ordinary) return;
+  if (std::abs(V[lowest]) >= lowest_ordinary_voltage) return;
   logger.add_warning("The solution found has a phase below half its nominal voltage",
                      island.bus_data.names[lowest / conductors], std::format("{:.3f}", std::abs(V[lowest])));
 }

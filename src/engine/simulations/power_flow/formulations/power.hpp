@@ -50,6 +50,9 @@ std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, co
 /// Every voltage is finite and below a million per unit.
 bool is_voltage_sane(const arma::cx_vec& V);
 
+/// No grid runs at a lower voltage (per unit), though its equations have such solutions too.
+inline constexpr double lowest_ordinary_voltage = 0.5;
+
 /// The bus with the lowest voltage.
 arma::uword lowest_voltage(const arma::cx_vec& V);
 
