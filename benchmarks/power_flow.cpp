@@ -60,7 +60,7 @@ int main(int argc, char** argv) {
 
   const PowerFlowOptions options;
   const NumericalCircuit nc = compile(*grid, logger);
-  AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(nc.get_admittance_matrices());
   const IslandProblem problem{nc,
                               admittances,
                               nc.get_simulation_indices(),

@@ -77,7 +77,7 @@ TEST_CASE("the AC/DC Jacobian is the derivative of the residual, for controls an
   const NumericalCircuit nc = compile(grid_with_everything(), logger);
   arma::cx_vec V0 = nc.bus_data.Vbus;
   V0[10] = V0[11] = -1.0;
-  AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(nc.get_admittance_matrices());
   PowerFlowOptions options;
   options.limit_i_vsc = true;
   IslandProblem problem{nc,
@@ -86,7 +86,7 @@ TEST_CASE("the AC/DC Jacobian is the derivative of the residual, for controls an
                         nc.get_power_injections_pu(),
                         nc.get_current_injections_pu(),
                         nc.get_admittance_injections_pu()};
-  auto devices = find_ac_dc_devices(nc, nc.bus_data.original_idx, admittances, V0, options, logger);
+  auto devices = find_ac_dc_devices(nc, nc.bus_data.original_idx, *admittances, V0, options, logger);
   REQUIRE(devices);
   problem.devices = *devices;
   PfAcDcWithNegativePoles formulation(problem, V0);

@@ -104,7 +104,7 @@ TEST_CASE("a bus that keeps switching is left at its limit, and the log says so"
   add_generator(grid, {.bus = grid.buses[1], .Qmin = -20.0, .Qmax = 20.0});
   Logger logger;
   const NumericalCircuit nc = compile(grid, logger);
-  AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(nc.get_admittance_matrices());
   IslandProblem problem{nc,
                         admittances,
                         nc.get_simulation_indices(),

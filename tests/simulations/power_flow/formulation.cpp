@@ -25,7 +25,7 @@ TEST_CASE("the Jacobian is the derivative of the residual, remote regulation inc
   add_generator(grid, {.bus = b, .P = 30.0})->control_bus.fill(c);
   Logger logger;
   const NumericalCircuit nc = compile(grid, logger);
-  AdmittanceMatrices admittances = nc.get_admittance_matrices();
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(nc.get_admittance_matrices());
   const IslandProblem problem{nc,
                               admittances,
                               nc.get_simulation_indices(),

@@ -185,8 +185,8 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
 
 }  // namespace
 
-void compute_injection_results(const NumericalCircuit& circuit, const SolvedControls& controls,
-                               NumericPowerFlowResults& results) {
+void compute_injection_results(const NumericalCircuit& circuit, NumericPowerFlowResults& results) {
+  const SettledControls& controls = results.settled;
   const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
   Buses buses{.types = controls.types, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};

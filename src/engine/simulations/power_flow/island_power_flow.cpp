@@ -4,6 +4,8 @@
 
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/controls/outer_controls.hpp"
+#include "engine/simulations/power_flow/controls/shared_slack.hpp"
+#include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
@@ -12,10 +14,11 @@
 
 namespace zelk {
 
-NumericPowerFlowResults empty_results(const NumericalCircuit& circuit) {
+NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std::vector<BusMode>& types) {
   NumericPowerFlowResults results(circuit.bus_data.nbus, circuit.passive_branch_data.nelm, circuit.hvdc_data.nelm,
                                   circuit.vsc_data.nelm);
   results.tap_module.ones();
+  results.settled = {types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
   return results;
 }
 
@@ -94,7 +97,7 @@ NumericPowerFlowResults IslandPowerFlow::solve_with_devices(SolverType method, c
 }
 
 NumericPowerFlowResults IslandPowerFlow::unsolved() const {
-  NumericPowerFlowResults results = empty_results(problem_.circuit);
+  NumericPowerFlowResults results = empty_results(problem_.circuit, problem_.indices.types);
   results.norm_f = std::numeric_limits<double>::infinity();
   return results;
 }
@@ -166,7 +169,7 @@ class IterativeSolver {
       return outcome;
     }
     if (!formulation_) formulation_.emplace(problem_, V);
-    if (settings.verbose > 1) arma::cx_mat(problem_.admittances.Ybus).print("Ybus:");
+    if (settings.verbose > 1) arma::cx_mat(problem_.admittances->Ybus).print("Ybus:");
     return solve(*formulation_);
   }
 
@@ -192,52 +195,52 @@ NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec
   if (!outcome.converged) logger.merge(log);
   solver.refine(V, outcome);
 
-  NumericPowerFlowResults results = empty_results(problem.circuit);
+  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
   if (method != SolverType::GAUSS && method != SolverType::FASTDECOUPLED) {
     results.tap_module = problem.circuit.active_branch_data.tap_module;
     results.tap_angle = problem.circuit.active_branch_data.tap_angle;
   }
-  finish_power_flow_results(results, problem.circuit, problem.admittances, V);
+  finish_power_flow_results(results, problem.circuit, *problem.admittances, V);
   if (devices) {
     devices->store();
     results.tap_module = devices->tap_module();
     results.tap_angle = devices->tap_angle();
     finish_device_results(results, problem);
-    if (outcome.converged) controls.report(problem, logger);
   }
+  controls.leave(results.settled);
+  if (outcome.converged) outcome.converged = controls.agree(problem, V, outcome.error, logger);
   results.norm_f = outcome.error;
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
   results.converged = outcome.converged;
   results.iterations = outcome.iterations;
-  results.switched_shunts = controls.stepped_shunts().switched();
-  results.slack_per_installed_power = controls.slack_per_installed_power();
   return results;
 }
 
 /// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
 template <typename Run>
-arma::vec IslandPowerFlow::share_slack(IslandProblem& problem, Run&& run) const {
+void IslandPowerFlow::share_slack(IslandProblem& problem, SettledControls& settled, Run&& run) const {
   constexpr int most_rounds = 20;
   std::optional<SolvedState> state = run();
-  if (!options_.distributed_slack) return {};
+  if (!options_.distributed_slack) return;
   SharedSlack slack(problem, links_.P);
-  for (int round = 0; state && slack.act(problem, *state) && round < most_rounds; ++round) state = run();
-  return slack.per_installed_power();
+  arma::cx_vec V;
+  for (int round = 0; state && slack.act(problem, *state, V, logger_) && round < most_rounds; ++round) state = run();
+  slack.leave(settled);
 }
 
 NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
   IslandProblem problem = problem_;
   std::optional<DcSolution> solution;
   Logger log;  // of the last round
-  NumericPowerFlowResults results = empty_results(problem.circuit);
-  results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
+  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
+  share_slack(problem, results.settled, [&]() -> std::optional<SolvedState> {
     log = {};
     solution = problem.devices.is_empty() ? solve_dc_power_flow(problem, V0_, options_.verbose)
                                           : solve_linear_ac_dc(problem, V0_, log);
     if (!solution) return std::nullopt;
-    finish_dc_results(results, problem.circuit, problem.admittances, solution->V, solution->Pf);
+    finish_dc_results(results, problem.circuit, *problem.admittances, solution->V, solution->Pf);
     const arma::vec Vm = arma::abs(solution->V);
-    const arma::cx_vec shunts = arma::conj(problem.admittances.Yshunt_bus) % arma::square(Vm);
+    const arma::cx_vec shunts = arma::conj(problem.admittances->Yshunt_bus) % arma::square(Vm);
     return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
   });
   logger_.merge(log);
@@ -248,12 +251,12 @@ NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
 NumericPowerFlowResults IslandPowerFlow::solve_linear_ac() const {
   IslandProblem problem = problem_;
   std::optional<arma::cx_vec> V;
-  NumericPowerFlowResults results = empty_results(problem.circuit);
-  results.slack_per_installed_power = share_slack(problem, [&]() -> std::optional<SolvedState> {
+  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
+  share_slack(problem, results.settled, [&]() -> std::optional<SolvedState> {
     V = solve_lacpf(problem, V0_, options_.verbose);
     return V.transform([&](const arma::cx_vec& state) { return solved_state(problem, state, 0.0); });
   });
-  if (V) finish_power_flow_results(results, problem.circuit, problem.admittances, *V);
+  if (V) finish_power_flow_results(results, problem.circuit, *problem.admittances, *V);
   return finish_linear(std::move(results), problem, V.has_value());
 }
 

@@ -34,7 +34,7 @@ class IslandPowerFlow {
   NumericPowerFlowResults unsolved() const;
   arma::cx_vec with_set_points(arma::cx_vec V) const;
   template <typename Run>
-  arma::vec share_slack(IslandProblem& problem, Run&& run) const;
+  void share_slack(IslandProblem& problem, SettledControls& settled, Run&& run) const;
 
   const IslandProblem& problem_;
   const LinkEnds& links_;
@@ -43,7 +43,7 @@ class IslandPowerFlow {
   Logger& logger_;
 };
 
-/// Results of the circuit's size, nothing solved.
-NumericPowerFlowResults empty_results(const NumericalCircuit& circuit);
+/// Results of the circuit's size, nothing solved. `types` are those of its buses, with the slack buses that it chose.
+NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std::vector<BusMode>& types);
 
 }  // namespace zelk

@@ -86,7 +86,7 @@ NumericPowerFlowResults limited_features_power_flow(const IslandProblem& problem
   const bool has_devices = !problem.devices.is_empty();
   logger.add_info(has_devices ? "Using complete features power flow" : "Using limited features power flow");
 
-  NumericPowerFlowResults best = empty_results(problem.circuit);
+  NumericPowerFlowResults best = empty_results(problem.circuit, problem.indices.types);
   best.V = V0;
   best.Scalc = problem.S;
   best.tap_module = taps.tap_module;

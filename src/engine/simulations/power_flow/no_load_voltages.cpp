@@ -92,7 +92,7 @@ class Differences {
 std::vector<Way> find_ways(const IslandProblem& problem) {
   const PassiveBranchData& branches = problem.circuit.passive_branch_data;
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
-  const AdmittanceMatrices& y = problem.admittances;
+  const AdmittanceMatrices& y = *problem.admittances;
   std::vector<Way> ways;
   ways.reserve(branches.nelm);
   for (arma::uword k = 0; k < branches.nelm; ++k) {

@@ -6,6 +6,7 @@
 #include <tuple>
 #include <vector>
 
+#include "engine/compiler/fields.hpp"
 #include "engine/core/enumerations.hpp"
 #include "engine/core/logger.hpp"
 
@@ -21,6 +22,14 @@ struct ConvergenceReport {
     double elapsed;  // seconds
   };
   std::vector<Attempt> attempts;
+};
+
+/// What the controls of a circuit, or of one of its islands, leave behind: the outputs of its devices depend on it.
+struct SettledControls {
+  std::vector<BusMode> types;           // with the slack buses chosen for want of a marked one
+  arma::cx_vec shunt_Y;                 // MVA at 1 per unit of voltage, steps included
+  arma::vec slack_per_installed_power;  // at each bus: MW that machines deliver beside set points, per MW installed
+  Flags has_stations;                   // of each HVDC line: its ends can hold voltages
 };
 
 /// Power flow of one circuit, or of one of its islands, at one time step.
@@ -58,9 +67,7 @@ class NumericPowerFlowResults {
   arma::vec battery_q;
   arma::vec shunt_q;
 
-  // What the controls of an island leave for the outputs of its devices.
-  arma::cx_vec switched_shunts;         // admittance that steps have added to each shunt, per unit
-  arma::vec slack_per_installed_power;  // at each bus: MW that machines deliver beside set points, per MW installed
+  SettledControls settled;
 
   double norm_f = 0.0;        // largest mismatch, per unit
   arma::uword worst_bus = 0;  // where it stands

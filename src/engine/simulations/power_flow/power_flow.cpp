@@ -64,31 +64,26 @@ void mark_unsolved(NumericPowerFlowResults& results) {
 
 /// An island with nothing to solve: dead without a source, at its set voltages when all its buses are slack buses.
 NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, SolverType method, const arma::cx_vec& V0) {
-  NumericPowerFlowResults results = empty_results(problem.circuit);
+  NumericPowerFlowResults results = empty_results(problem.circuit, problem.indices.types);
   const bool is_live = !problem.indices.vd.is_empty();
   if (is_live && method == SolverType::DC) {
     const auto dc = solve_dc_power_flow(problem, V0);
-    finish_dc_results(results, problem.circuit, problem.admittances, dc->V, dc->Pf);
+    finish_dc_results(results, problem.circuit, *problem.admittances, dc->V, dc->Pf);
   } else if (is_live) {
-    finish_power_flow_results(results, problem.circuit, problem.admittances, V0);
+    finish_power_flow_results(results, problem.circuit, *problem.admittances, V0);
   }
   results.converged = true;
   results.reports.push_back({{{SolverType::NoSolver, true, 0, 0.0, 0.0}}});
   return results;
 }
 
-struct SolvedIsland {
-  NumericPowerFlowResults results;
-  std::vector<BusMode> types;  // with the slack bus chosen for want of a marked one
-};
-
-SolvedIsland unsolved_island(const NumericalCircuit& island, const arma::cx_vec& V0) {
+NumericPowerFlowResults unsolved_island(const NumericalCircuit& island, const arma::cx_vec& V0) {
   constexpr double not_solved = 1e20;
-  NumericPowerFlowResults results = empty_results(island);
+  NumericPowerFlowResults results = empty_results(island, island.bus_data.bus_types);
   results.V = V0;
   results.norm_f = not_solved;
   results.reports.push_back({{{SolverType::NoSolver, false, 0, not_solved, 0.0}}});
-  return {std::move(results), island.bus_data.bus_types};
+  return results;
 }
 
 /// DC buses know no reactive power.
@@ -122,15 +117,15 @@ void report_mixed_buses(const NumericalCircuit& island, Logger& logger) {
 
 /// An island whose converters, taps or lines are solved with it. `grid_positions` tells where its buses stand in the
 /// grid.
-SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
-                                       const PowerFlowOptions& options, arma::cx_vec V0, arma::cx_vec S,
-                                       const LinkEnds& links, Logger& logger) {
-  AdmittanceMatrices admittances = island.get_admittance_matrices();
-  const auto types = types_with_references(island, admittances.Ybus, arma::real(S), V0, logger);
+NumericPowerFlowResults solve_island_with_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
+                                                  const PowerFlowOptions& options, arma::cx_vec V0, arma::cx_vec S,
+                                                  const LinkEnds& links, Logger& logger) {
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
+  const auto types = types_with_references(island, admittances->Ybus, arma::real(S), V0, logger);
   if (!types) return unsolved_island(island, V0);
   SimulationIndices buses(*types);
-  settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
-  auto devices = find_ac_dc_devices(island, grid_positions, admittances, V0, options, logger);
+  settle_blocked_regulation(island, admittances->Ybus, buses, V0, logger);
+  auto devices = find_ac_dc_devices(island, grid_positions, *admittances, V0, options, logger);
   if (!devices) return unsolved_island(island, V0);
   S += arma::conv_to<arma::cx_vec>::from(links.P);
   IslandProblem problem{island,
@@ -149,16 +144,16 @@ SolvedIsland solve_island_with_devices(const NumericalCircuit& island, const arm
     logger.add_error("Not solved: the current of a negative pole has no way back from",
                      island.bus_data.names[*open_pole], "", "", "Bus");
   }
-  return {std::move(results), problem.indices.types};
+  return results;
 }
 
-SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
-                          arma::cx_vec S, const LinkEnds& links, Logger& logger) {
+NumericPowerFlowResults solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
+                                     arma::cx_vec S, const LinkEnds& links, Logger& logger) {
   SimulationIndices buses = sort_buses(island, arma::real(S), logger);
   report_mixed_buses(island, logger);
-  AdmittanceMatrices admittances = island.get_admittance_matrices();
+  const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
   settle_new_slack(island, buses, V0);
-  settle_blocked_regulation(island, admittances.Ybus, buses, V0, logger);
+  settle_blocked_regulation(island, admittances->Ybus, buses, V0, logger);
   S += arma::conv_to<arma::cx_vec>::from(links.P);
   IslandProblem problem{island,
                         admittances,
@@ -168,32 +163,19 @@ SolvedIsland solve_island(const NumericalCircuit& island, const PowerFlowOptions
                         island.get_admittance_injections_pu()};
   if (is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
   const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
-  return {is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
-                      : solved_by_definition(problem, options.solver_type, V0),
-          problem.indices.types};
+  return is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
+                     : solved_by_definition(problem, options.solver_type, V0);
 }
 
-struct SolvedCircuit {
-  NumericPowerFlowResults results;
-  SolvedControls controls;
-
-  explicit SolvedCircuit(const NumericalCircuit& nc)
-      : results(nc.bus_data.nbus, nc.passive_branch_data.nelm, nc.hvdc_data.nelm, nc.vsc_data.nelm),
-        controls{nc.bus_data.bus_types, nc.shunt_data.Y, arma::zeros(nc.bus_data.nbus), {}} {}
-
-  void take(const NumericalCircuit& island, const SolvedIsland& part) {
-    const arma::uvec& buses = island.bus_data.original_idx;
-    results.apply_from_island(part.results, buses, island.passive_branch_data.original_idx,
-                              island.hvdc_data.original_idx, island.vsc_data.original_idx);
-    if (!part.results.switched_shunts.is_empty()) {
-      controls.shunt_Y.elem(island.shunt_data.original_idx) += part.results.switched_shunts * island.Sbase;
-    }
-    if (!part.results.slack_per_installed_power.is_empty()) {
-      controls.slack_per_installed_power.elem(buses) = part.results.slack_per_installed_power;
-    }
-    for (std::size_t i = 0; i < buses.n_elem; ++i) controls.types[buses[i]] = part.types[i];
-  }
-};
+void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, NumericPowerFlowResults& results) {
+  const arma::uvec& buses = island.bus_data.original_idx;
+  results.apply_from_island(part, buses, island.passive_branch_data.original_idx, island.hvdc_data.original_idx,
+                            island.vsc_data.original_idx);
+  SettledControls& settled = results.settled;
+  settled.shunt_Y.elem(island.shunt_data.original_idx) = part.settled.shunt_Y;
+  settled.slack_per_installed_power.elem(buses) = part.settled.slack_per_installed_power;
+  for (std::size_t i = 0; i < buses.n_elem; ++i) settled.types[buses[i]] = part.settled.types[i];
+}
 
 /// The start of an island's buses. Where cutting the circuit has given a bus a set point, it counts.
 arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircuit& island, const arma::cx_vec& V0) {
@@ -206,9 +188,9 @@ arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircui
   return V;
 }
 
-SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
-                            const std::optional<arma::cx_vec>& Sbus_input,
-                            const std::vector<NumericalCircuit>* known_islands, Logger& logger) {
+NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
+                                      const std::optional<arma::cx_vec>& Sbus_input,
+                                      const std::vector<NumericalCircuit>* known_islands, Logger& logger) {
   if (options.solver_type == SolverType::DC) options.control_taps_modules = options.control_taps_phase = false;
   const bool moves = moves_devices(options);
   const HvdcLinks links(nc, moves, logger);
@@ -218,20 +200,21 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
     joined->hvdc_data.active = links.joining;
   }
   const NumericalCircuit& circuit = joined ? *joined : nc;
-  SolvedCircuit solved(nc);
-  solved.controls.has_stations = links.has_stations;
+  NumericPowerFlowResults results = empty_results(nc, nc.bus_data.bus_types);
+  results.settled.has_stations = links.has_stations;
   bool is_live = false;
   const auto solve = [&](const NumericalCircuit& island) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const LinkEnds ends = links.at(buses);
     arma::cx_vec start = island_start(circuit, island, V0);
-    const SolvedIsland part = moves && needs_device_equations(island, options) && has_source(island)
-                                  ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options,
-                                                              std::move(start), std::move(S), ends, logger)
-                                  : solve_island(island, options, std::move(start), std::move(S), ends, logger);
-    solved.take(island, part);
-    is_live = is_live || std::ranges::contains(part.types, BusMode::Slack);
+    const NumericPowerFlowResults part =
+        moves && needs_device_equations(island, options) && has_source(island)
+            ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options, std::move(start),
+                                        std::move(S), ends, logger)
+            : solve_island(island, options, std::move(start), std::move(S), ends, logger);
+    take(island, part, results);
+    is_live = is_live || std::ranges::contains(part.settled.types, BusMode::Slack);
   };
   if (known_islands && !joined) {
     std::ranges::for_each(*known_islands, solve);
@@ -239,13 +222,13 @@ SolvedCircuit solve_islands(const NumericalCircuit& nc, PowerFlowOptions options
     std::ranges::for_each(circuit.islands(logger, options.ignore_single_node_islands, joined.has_value()), solve);
   }
   // A dead island does not count beside others, but a grid that is dead as a whole is no solution.
-  if (!is_live) mark_unsolved(solved.results);
-  if (solved.results.reports.empty()) {
-    solved.results.reports.push_back({{{SolverType::NoSolver, false, 0, 0.0, 0.0}}});
+  if (!is_live) mark_unsolved(results);
+  if (results.reports.empty()) {
+    results.reports.push_back({{{SolverType::NoSolver, false, 0, 0.0, 0.0}}});
     logger.add_error("Not solved: no bus is in service");
   }
-  links.write_to(solved.results, nc);
-  return solved;
+  links.write_to(results, nc);
+  return results;
 }
 
 }  // namespace
@@ -285,16 +268,16 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
     Logger said_again;
-    V0 = solve_islands(nc, linear, V0, S, islands, said_again).results.V;
+    V0 = solve_islands(nc, linear, V0, S, islands, said_again).V;
   }
 
-  auto [results, controls] = solve_islands(nc, options, V0, S, islands, logger);
+  NumericPowerFlowResults results = solve_islands(nc, options, V0, S, islands, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc) && !moves_devices(options)) {
     mark_unsolved(results);
     logger.add_error("Not solved: the power flow leaves out what converters transfer");
   }
-  compute_injection_results(nc, controls, results);
+  compute_injection_results(nc, results);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
   const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&
@@ -309,7 +292,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     }
   }
   results.logger = std::move(logger);
-  return std::move(results);
+  return results;
 }
 
 }  // namespace zelk

@@ -162,7 +162,7 @@ class ModelBuilder {
 
   /// Those that the buses would have without load: a transformer may turn them by any angle. Given ones are zero.
   void find_start_angles() {
-    AdmittanceMatrices admittances = island_.get_admittance_matrices();
+    const auto admittances = std::make_shared<const AdmittanceMatrices>(island_.get_admittance_matrices());
     SimulationIndices given;
     given.vd = arma::find(arma::ivec(model_.variable.Va) < 0);
     const IslandProblem problem{island_, admittances, given, {}, {}, {}};

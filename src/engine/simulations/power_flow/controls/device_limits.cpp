@@ -215,7 +215,7 @@ void DeviceLimits::park(DeviceControl& control, double set_point) const {
   control.is_left = true;
 }
 
-bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
+bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger& logger) {
   std::vector<DeviceControl>& controls = problem.devices.controls;
   failures_ = 0;
   last_u_ = problem.devices.u;
@@ -308,7 +308,7 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
   return move;
 }
 
-void DeviceLimits::report(const IslandProblem& problem, Logger& logger) const {
+bool DeviceLimits::agrees(const IslandProblem& problem, const SolvedState&, Logger& logger) const {
   for (const DeviceControl& control : problem.devices.controls) {
     report_set_point(control, formulation_.miss(control.wanted), logger);
   }
@@ -318,6 +318,7 @@ void DeviceLimits::report(const IslandProblem& problem, Logger& logger) const {
     logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
                        problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
   }
+  return true;
 }
 
 }  // namespace zelk

@@ -4,14 +4,14 @@
 #include <span>
 
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/controls/solved_state.hpp"
+#include "engine/simulations/power_flow/controls/control.hpp"
 #include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
 
 namespace zelk {
 
 /// Tap changers, converters and HVDC lines leave their set points at the end of their ranges, and follow them again as
 /// soon as these are within reach.
-class DeviceLimits {
+class DeviceLimits final : public Control {
  public:
   /// Looks at the solutions that this formulation holds.
   DeviceLimits(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
@@ -21,16 +21,18 @@ class DeviceLimits {
     for (const DeviceControl& control : problem.devices.controls) set_points_.push_back(control.wanted.value);
   }
 
+  bool is_empty() const override { return set_points_.empty(); }
+
   /// Moves devices to and from their limits. True when the problem has changed.
-  bool act(IslandProblem& problem, const SolvedState& state, Logger& logger);
+  bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
 
   /// The solver has lost its way. It may begin again: with the devices at their limits that it has taken beyond them,
   /// or from the last solution, with all devices as they were then. From there they go towards their set points in
   /// shorter steps. False when nothing is left to try.
-  bool retreat(IslandProblem& problem);
+  bool retreat(IslandProblem& problem) override;
 
   /// Names the devices that have not reached their set points, and overloaded converters.
-  void report(const IslandProblem& problem, Logger& logger) const;
+  bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
 
  private:
   struct Move {

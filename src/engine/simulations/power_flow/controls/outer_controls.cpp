@@ -2,38 +2,59 @@
 
 #include <algorithm>
 
+#include "engine/simulations/power_flow/controls/device_limits.hpp"
+#include "engine/simulations/power_flow/controls/reactive_limits.hpp"
+#include "engine/simulations/power_flow/controls/shared_slack.hpp"
+#include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
+#include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 
 namespace zelk {
 
 OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_points, const LinkEnds& links,
-                             const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation)
-    : limits_(problem, arma::abs(set_points), links, options.control_q),
-      droop_(problem, set_points),
-      stepped_shunts_(problem.circuit) {
-  if (options.distributed_slack) slack_.emplace(problem, links.P);
-  if (formulation) device_limits_.emplace(*formulation, problem);
+                             const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation) {
+  const auto add = [&](auto control) {
+    if (!control->is_empty()) controls_.push_back(std::move(control));
+  };
+  add(std::make_unique<ReactiveLimits>(problem, arma::abs(set_points), links, options.control_q));
+  add(std::make_unique<VoltageDroop>(problem, set_points));
+  if (formulation) add(std::make_unique<DeviceLimits>(*formulation, problem));
+  if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem, links.P));
+  add(std::make_unique<SteppedShunts>(problem.circuit));
 }
 
-bool OuterControls::are_active() const {
-  return !limits_.is_empty() || !droop_.is_empty() || !stepped_shunts_.is_empty() || (slack_ && !slack_->is_empty()) ||
-         device_limits_;
+double OuterControls::accuracy() const {
+  double finest = std::numeric_limits<double>::infinity();
+  for (const auto& control : controls_) finest = std::min(finest, control->accuracy());
+  return finest;
 }
 
 bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
   if (!are_active()) return false;
-  const SolvedState state = solved_state(problem, V, error);
-  // Each looks at the same state. Shunts wait until the machines have done what they can.
-  const bool machines_move = limits_.act(problem, state, V, logger);
-  const bool droop_moves = droop_.act(problem, state, logger);
-  const bool devices_move = device_limits_ && device_limits_->act(problem, state, logger);
-  const bool slack_moves = slack_ && slack_->act(problem, state);
-  return machines_move || droop_moves || devices_move || slack_moves || stepped_shunts_.act(problem, state, logger);
+  const SolvedState state = solved_state(problem, V, error);  // each looks at the same one
+  bool has_changed = false;
+  for (const auto& control : controls_) {
+    if (has_changed && control->waits_for_others()) continue;
+    has_changed = control->act(problem, state, V, logger) || has_changed;
+  }
+  return has_changed;
 }
 
-void OuterControls::report(const IslandProblem& problem, Logger& logger) const {
-  if (device_limits_) device_limits_->report(problem, logger);
+bool OuterControls::retreat(IslandProblem& problem) {
+  return std::ranges::any_of(controls_, [&](const auto& control) { return control->retreat(problem); });
+}
+
+bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, double error, Logger& logger) const {
+  if (!are_active()) return true;
+  const SolvedState state = solved_state(problem, V, error);
+  bool all = true;
+  for (const auto& control : controls_) all = control->agrees(problem, state, logger) && all;
+  return all;
+}
+
+void OuterControls::leave(SettledControls& settled) const {
+  for (const auto& control : controls_) control->leave(settled);
 }
 
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
@@ -41,7 +62,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
   constexpr int most_rounds = 100;
   constexpr double finest_tolerance = 1e-10;
-  const double final_tolerance = sensible_tolerance(options.tolerance);
+  const double final_tolerance = std::min(sensible_tolerance(options.tolerance), controls.accuracy());
   double tolerance = final_tolerance;
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
@@ -64,8 +85,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
       tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * next.error));
       continue;
     }
-    outcome.converged = controls.agree();
-    if (outcome.error <= final_tolerance || !outcome.converged) return outcome;
+    if (outcome.error <= final_tolerance) return outcome;
     tolerance = std::min(tolerance, final_tolerance);
   }
   logger.add_error("The controls do not settle");

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/controls/solved_state.hpp"
+#include "engine/simulations/power_flow/controls/control.hpp"
 
 namespace zelk {
 
@@ -15,15 +15,16 @@ namespace zelk {
 /// Who comes back from it to the limit that the voltage just left goes to the other one.
 ///
 /// At a limit the bus injects the sum of its machines' limits and V² B of its continuous shunts.
-class ReactiveLimits {
+class ReactiveLimits final : public Control {
  public:
   /// Continuous shunts always have their limits; machines and links have them where `machines_are_limited`.
   ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links, bool machines_are_limited);
 
-  bool is_empty() const { return supports_.empty(); }
+  bool is_empty() const override { return supports_.empty(); }
 
   /// Moves devices to and from their limits. True when the problem has changed.
-  bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger);
+  bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
+  bool agrees(const IslandProblem&, const SolvedState&, Logger&) const override { return true; }
 
  private:
   enum class At { SetPoint, Lower, Upper };

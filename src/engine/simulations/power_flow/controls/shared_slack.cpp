@@ -16,7 +16,7 @@ SharedSlack::SharedSlack(const IslandProblem& problem, arma::vec P_links)
   };
   add(problem.circuit.generator_data);
   add(problem.circuit.battery_data);
-  for (const arma::uvec& buses : find_areas(problem.admittances.Ybus)) {
+  for (const arma::uvec& buses : find_areas(problem.admittances->Ybus)) {
     const double total = arma::accu(installed(buses));
     arma::uvec slack_buses = arma::intersect(buses, problem.indices.vd);
     if (slack_buses.is_empty() || !(total > 0.0) || !std::isfinite(total)) continue;
@@ -24,7 +24,7 @@ SharedSlack::SharedSlack(const IslandProblem& problem, arma::vec P_links)
   }
 }
 
-bool SharedSlack::act(IslandProblem& problem, const SolvedState& state) {
+bool SharedSlack::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
   arma::vec delivered = arma::real(state.Scalc) - P_links_;
   if (!problem.devices.is_empty()) delivered -= arma::real(problem.devices.injected);
   bool has_changed = false;
@@ -52,10 +52,10 @@ bool SharedSlack::Area::act(IslandProblem& problem, const SolvedState& state, do
   return true;
 }
 
-arma::vec SharedSlack::per_installed_power() const {
-  arma::vec power(P_links_.n_elem, arma::fill::zeros);
-  for (const Area& area : areas_) power.elem(area.buses).fill(area.P * Sbase_ / area.installed);
-  return power;
+void SharedSlack::leave(SettledControls& settled) const {
+  for (const Area& area : areas_) {
+    settled.slack_per_installed_power.elem(area.buses).fill(area.P * Sbase_ / area.installed);
+  }
 }
 
 }  // namespace zelk

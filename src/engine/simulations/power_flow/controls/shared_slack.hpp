@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/simulations/power_flow/controls/solved_state.hpp"
+#include "engine/simulations/power_flow/controls/control.hpp"
 
 namespace zelk {
 
@@ -10,18 +10,17 @@ namespace zelk {
 /// specified, and the slack buses, whose power is free, are to end at their own part of P:
 ///
 ///     P = Re(Scalc at the slack buses) + P sum(s_i at the others)
-class SharedSlack {
+class SharedSlack final : public Control {
  public:
   /// `P_links` is what HVDC lines feed into each bus, per unit: the slack delivers what they take from it.
   SharedSlack(const IslandProblem& problem, arma::vec P_links);
 
-  bool is_empty() const { return areas_.empty(); }
+  bool is_empty() const override { return areas_.empty(); }
 
   /// Takes the power over that the others still have to deliver. True when the problem has changed.
-  bool act(IslandProblem& problem, const SolvedState& state);
-
-  /// What each MW of installed power at each bus delivers beside its set point, in MW.
-  arma::vec per_installed_power() const;
+  bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
+  bool agrees(const IslandProblem&, const SolvedState&, Logger&) const override { return true; }
+  void leave(SettledControls& settled) const override;
 
  private:
   struct Area {

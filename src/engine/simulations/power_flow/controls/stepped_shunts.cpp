@@ -2,7 +2,7 @@
 
 namespace zelk {
 
-SteppedShunts::SteppedShunts(const NumericalCircuit& circuit) : count_(circuit.shunt_data.nelm) {
+SteppedShunts::SteppedShunts(const NumericalCircuit& circuit) : Sbase_(circuit.Sbase) {
   const ShuntData& s = circuit.shunt_data;
   for (std::size_t i = 0; i < s.nelm; ++i) {
     const std::size_t steps = std::min(s.g_steps[i].size(), s.b_steps[i].size());
@@ -16,10 +16,9 @@ SteppedShunts::SteppedShunts(const NumericalCircuit& circuit) : count_(circuit.s
   }
 }
 
-bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
+bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger& logger) {
   constexpr int most_reversals = 2;
-  constexpr double exact = 1e-4;
-  if (state.noise > exact) return false;  // where a shunt ends depends on the way: each solver has to see the same
+  if (state.noise > accuracy()) return false;
   bool has_changed = false;
   for (Shunt& shunt : shunts_) {
     const auto highest = static_cast<std::int64_t>(shunt.admittances.size()) - 1;
@@ -46,10 +45,8 @@ bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, Logger
   return has_changed;
 }
 
-arma::cx_vec SteppedShunts::switched() const {
-  arma::cx_vec added(count_, arma::fill::zeros);
-  for (const Shunt& shunt : shunts_) added[shunt.element] = shunt.switched;
-  return added;
+void SteppedShunts::leave(SettledControls& settled) const {
+  for (const Shunt& shunt : shunts_) settled.shunt_Y[shunt.element] += shunt.switched * Sbase_;
 }
 
 }  // namespace zelk

@@ -1,6 +1,7 @@
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 
 #include <cmath>
+#include <format>
 
 namespace zelk {
 
@@ -61,28 +62,35 @@ void VoltageDroop::move(Machine& machine, Stretch stretch, IslandProblem& proble
   problem.I[machine.bus] -= std::complex(0.0, now.b - before.b);
 }
 
-bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, Logger& logger) {
+bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
   constexpr int most_moves = 50;
   constexpr double no_difference = 1e-9;
   bool has_changed = false;
   for (Machine& machine : machines_) {
     const double Vm = state.Vm[machine.bus];
     const Stretch there = machine.stretch_at(Vm);
-    const double off = machine.line().a + machine.line().b * Vm - machine.q(Vm);
-    if (there == machine.stretch || std::abs(off) <= no_difference) continue;
-    if (machine.moves == most_moves) {
-      if (!has_failed_) {
-        logger.add_error("The reactive power of a machine with droop does not settle",
-                         problem.circuit.bus_data.names[machine.bus]);
-      }
-      has_failed_ = true;
-      continue;
-    }
+    if (there == machine.stretch || std::abs(machine.excess(Vm)) <= no_difference) continue;
+    if (machine.moves == most_moves) continue;
     ++machine.moves;
     move(machine, static_cast<Stretch>(machine.stretch + (there > machine.stretch ? 1 : -1)), problem);
     has_changed = true;
   }
   return has_changed;
+}
+
+bool VoltageDroop::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
+  const double Sbase = problem.circuit.Sbase;
+  bool all = true;
+  for (const Machine& machine : machines_) {
+    const double Vm = state.Vm[machine.bus];
+    if (std::abs(machine.excess(Vm)) <= state.noise) continue;
+    logger.add_error("The reactive power of a machine with droop does not settle",
+                     problem.circuit.bus_data.names[machine.bus],
+                     std::format("{:.4f} MVAr", (machine.q(Vm) + machine.excess(Vm)) * Sbase),
+                     std::format("{:.4f} MVAr", machine.q(Vm) * Sbase), "Generator");
+    all = false;
+  }
+  return all;
 }
 
 }  // namespace zelk

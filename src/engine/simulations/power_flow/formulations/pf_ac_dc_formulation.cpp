@@ -98,10 +98,11 @@ arma::ivec places(const arma::uvec& selection, std::size_t n, std::size_t first)
 
 PfAcDcWithNegativePoles::PfAcDcWithNegativePoles(IslandProblem& problem, const arma::cx_vec& V0, bool by_differences)
     : problem_(problem),
-      admittances_(problem.admittances),
+      admittances_(std::make_shared<AdmittanceMatrices>(*problem.admittances)),
       tap_module_(problem.circuit.active_branch_data.tap_module),
       tap_angle_(problem.circuit.active_branch_data.tap_angle),
       by_differences_(by_differences) {
+  problem.admittances = admittances_;
   restart(V0);
 }
 
@@ -219,21 +220,21 @@ void PfAcDcWithNegativePoles::apply_taps() {
     if (tap.module >= 0) tap_module_[tap.branch] = at_.u(tap.module);
     if (tap.angle >= 0) tap_angle_[tap.branch] = at_.u(tap.angle);
   }
-  admittances_.modify_taps(branches, tap_module_(branches), tap_angle_(branches));
+  admittances_->modify_taps(branches, tap_module_(branches), tap_angle_(branches));
   // A solver may try taps near 0. What their huge admittances would leave behind in the sums is put right here.
-  std::complex<double>* Ybus = arma::access::rwp(admittances_.Ybus.values);
+  std::complex<double>* Ybus = arma::access::rwp(admittances_->Ybus.values);
   for (const arma::uword k : branches) {
-    for (const auto& [place, y] : entries_of_branch(admittances_, k)) Ybus[place] = devices().Ybus[place];
+    for (const auto& [place, y] : entries_of_branch(*admittances_, k)) Ybus[place] = devices().Ybus[place];
   }
   for (const arma::uword k : branches) {
-    for (const auto& [place, y] : entries_of_branch(admittances_, k)) Ybus[place] += y;
+    for (const auto& [place, y] : entries_of_branch(*admittances_, k)) Ybus[place] += y;
   }
 }
 
 // Residual -----------------------------------------------------------------------------------------------------------
 
 TwoPort PfAcDcWithNegativePoles::two_port(const RegulatingTap& tap, const State& s) const {
-  const AdmittanceMatrices& y = admittances_;
+  const AdmittanceMatrices& y = *admittances_;
   const arma::uword k = tap.branch;
   return branch_two_port(y.ys[k], y.ysh2[k], tap.module >= 0 ? s.u(tap.module) : tap_module_[k],
                          tap.angle >= 0 ? s.u(tap.angle) : tap_angle_[k], y.vtap_f[k], y.vtap_t[k]);
@@ -241,7 +242,7 @@ TwoPort PfAcDcWithNegativePoles::two_port(const RegulatingTap& tap, const State&
 
 /// What each bus feeds into the grid and its devices beyond what it has.
 arma::cx_vec PfAcDcWithNegativePoles::balance(const State& s) const {
-  const AdmittanceMatrices& y = admittances_;
+  const AdmittanceMatrices& y = *admittances_;
   arma::cx_vec I = y.Ybus * s.V;
   for (const RegulatingTap& tap : devices().taps) {  // Ybus holds the taps of the state
     const arma::uword k = tap.branch;
@@ -277,8 +278,8 @@ double PfAcDcWithNegativePoles::value(const Term& term, const State& s) const {
   }
   const RegulatingTap& tap = devices().taps.at(term.of);
   const TwoPort y = two_port(tap, s);
-  const Complex Vf = s.V(admittances_.F(tap.branch));
-  const Complex Vt = s.V(admittances_.T(tap.branch));
+  const Complex Vf = s.V(admittances_->F(tap.branch));
+  const Complex Vt = s.V(admittances_->T(tap.branch));
   const bool is_from = end_of(term.measure) == BranchEnd::from;
   return part_of(term.measure, is_from ? Vf * std::conj(y.ff * Vf + y.ft * Vt) : Vt * std::conj(y.tf * Vf + y.tt * Vt));
 }
@@ -314,7 +315,7 @@ arma::vec PfAcDcWithNegativePoles::compute_fx(const arma::vec& x) const {
 // Jacobian -----------------------------------------------------------------------------------------------------------
 
 BranchPowerState PfAcDcWithNegativePoles::branch_state() const {
-  const AdmittanceMatrices& y = admittances_;
+  const AdmittanceMatrices& y = *admittances_;
   return {y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, tap_module_, at_.V};
 }
 
@@ -364,7 +365,7 @@ double PfAcDcWithNegativePoles::slope(const Equation& equation, const arma::vec&
 }
 
 void PfAcDcWithNegativePoles::add_balance_derivatives() {
-  const arma::sp_cx_mat& Ybus = admittances_.Ybus;
+  const arma::sp_cx_mat& Ybus = admittances_->Ybus;
   const auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(Ybus, at_.V, at_.Vm);
   for (arma::uword column = 0; column < Ybus.n_cols; ++column) {
     for (arma::uword k = Ybus.col_ptrs[column]; k < Ybus.col_ptrs[column + 1]; ++k) {

@@ -78,7 +78,7 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   BranchPowerState branch_state() const;
 
   IslandProblem& problem_;
-  AdmittanceMatrices& admittances_;
+  std::shared_ptr<AdmittanceMatrices> admittances_;  // its own: those of the problem from now on
   arma::vec tap_module_;
   arma::vec tap_angle_;
   State at_;

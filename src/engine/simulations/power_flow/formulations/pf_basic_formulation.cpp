@@ -53,7 +53,7 @@ arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
   arma::vec Vm = Vm_;
   take(x, Va, Vm);
   evaluated_ = {x, polar_voltage(Vm, Va), {}};
-  evaluated_.Scalc = compute_power(problem_.admittances.Ybus, evaluated_.V);
+  evaluated_.Scalc = compute_power(problem_.admittances->Ybus, evaluated_.V);
   const arma::cx_vec& Scalc = evaluated_.Scalc;
   return depends_on_voltage_
              ? compute_mismatch(Scalc, injections_at(problem_.S, problem_.I, problem_.Y, Vm), rows_.dVa, rows_.dQ)
@@ -62,7 +62,7 @@ arma::vec PfBasicFormulation::compute_fx(const arma::vec& x) const {
 
 /// Power flows of the same island share a pattern.
 void PfBasicFormulation::find_pattern() {
-  const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
+  const arma::sp_cx_mat& Ybus = problem_.admittances->Ybus;
   IslandStructure* shared = problem_.circuit.structure();
   if (shared) pattern_ = shared->jacobian.load();
   if (!pattern_ || !pattern_->fits(Ybus, rows_)) {
@@ -77,7 +77,7 @@ void PfBasicFormulation::find_pattern() {
 void PfBasicFormulation::add_injection_derivatives(arma::cx_vec& dS_dVm) const {
   for (std::size_t i = 0; i < Vm_.n_elem; ++i) {
     if (problem_.I[i] == 0.0 && problem_.Y[i] == 0.0) continue;
-    const arma::uword entry = find_entry(problem_.admittances.Ybus, i, i);
+    const arma::uword entry = find_entry(problem_.admittances->Ybus, i, i);
     if (entry != no_position) dS_dVm[entry] -= std::conj(problem_.I[i] + 2.0 * problem_.Y[i] * Vm_[i]);
   }
 }
@@ -85,8 +85,8 @@ void PfBasicFormulation::add_injection_derivatives(arma::cx_vec& dS_dVm) const {
 const arma::sp_mat& PfBasicFormulation::compute_J() {
   if (!pattern_) find_pattern();
 
-  if (Scalc_.is_empty()) Scalc_ = compute_power(problem_.admittances.Ybus, V_);
-  auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances.Ybus, V_, Vm_, Scalc_);
+  if (Scalc_.is_empty()) Scalc_ = compute_power(problem_.admittances->Ybus, V_);
+  auto [dS_dVa, dS_dVm] = bus_power_voltage_derivatives(problem_.admittances->Ybus, V_, Vm_, Scalc_);
   if (depends_on_voltage_) add_injection_derivatives(dS_dVm);
   const auto* by_angle = reinterpret_cast<const double*>(dS_dVa.memptr());
   const auto* by_magnitude = reinterpret_cast<const double*>(dS_dVm.memptr());

@@ -41,7 +41,7 @@ SolverOutcome solve_fast_decoupled(const IslandProblem& problem, arma::cx_vec& V
   const auto evaluate = [&] {
     V = polar_voltage(Vm, Va);
     const arma::cx_vec mismatch =
-        compute_power(problem.admittances.Ybus, V) - injections_at(problem.S, problem.I, problem.Y, Vm);
+        compute_power(problem.admittances->Ybus, V) - injections_at(problem.S, problem.I, problem.Y, Vm);
     dP = arma::real(mismatch.elem(p_buses));
     dQ = arma::imag(mismatch.elem(q_rows));
     outcome.error = infinity_norm(arma::join_cols(dP, dQ));

@@ -15,7 +15,7 @@ SolverOutcome solve_gauss_seidel(const IslandProblem& problem, arma::cx_vec& V, 
                                  Logger& logger) {
   const SimulationIndices& buses = problem.indices;
   const arma::vec set_point = arma::abs(V);
-  const arma::sp_cx_mat rows = problem.admittances.Ybus.st();  // one column for each row of Ybus
+  const arma::sp_cx_mat rows = problem.admittances->Ybus.st();  // one column for each row of Ybus
   // Reactive power that a bus injects makes its voltage react less: a step that ignored it would swing.
   const arma::vec injected = arma::clamp(arma::imag(problem.S), 0.0, arma::datum::inf);
   const arma::cx_vec D = arma::cx_vec(rows.diag()) - problem.Y - arma::cx_vec(arma::zeros(V.n_elem), injected);

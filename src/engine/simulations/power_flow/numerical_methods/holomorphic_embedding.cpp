@@ -57,7 +57,7 @@ class Embedding {
   /// Begins new series at a state. False when it has none.
   bool begin(const arma::cx_vec& V) {
     const arma::vec Vm = arma::abs(V);
-    const arma::cx_vec S0 = compute_power(problem_.admittances.Ybus, V) - arma::conj(problem_.Y) % arma::square(Vm);
+    const arma::cx_vec S0 = compute_power(problem_.admittances->Ybus, V) - arma::conj(problem_.Y) % arma::square(Vm);
     conj_C_ = arma::conj(S0);
     conj_dS_ = arma::conj(problem_.S - S0);
     I_ = problem_.I;
@@ -133,7 +133,7 @@ class Embedding {
 
   /// The matrix of  Y' U_c + conj(C) / conj(U0)² conj(U_c) + j Q_(c-1) X_0  and  Re(conj(U0) U_c).
   bool factorise() {
-    const arma::sp_cx_mat& Ybus = problem_.admittances.Ybus;
+    const arma::sp_cx_mat& Ybus = problem_.admittances->Ybus;
     const arma::cx_vec& U0 = U_[0];
     matrix_.begin();
     for (arma::uword k = 0; k < Ybus.n_cols; ++k) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 
@@ -13,7 +15,7 @@ namespace zelk {
 /// Solvers solve exactly this. Controls change the data between two solutions.
 struct IslandProblem {
   const NumericalCircuit& circuit;
-  AdmittanceMatrices& admittances;  // at the present taps
+  std::shared_ptr<const AdmittanceMatrices> admittances;  // at the present taps; whoever moves these has a copy
   SimulationIndices indices;
   arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
   arma::cx_vec I;

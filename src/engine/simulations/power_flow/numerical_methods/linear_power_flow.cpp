@@ -30,7 +30,7 @@ LargestMismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V)
   const arma::uvec& idx_p = problem.indices.no_slack;
   const arma::uvec idx_q = arma::join_cols(problem.indices.pq, problem.indices.pqv);
   const arma::cx_vec Sbus = injections_at(problem.S, problem.I, problem.Y, arma::abs(V));
-  const arma::vec f = compute_mismatch(compute_power(problem.admittances.Ybus, V), Sbus, idx_p, idx_q);
+  const arma::vec f = compute_mismatch(compute_power(problem.admittances->Ybus, V), Sbus, idx_p, idx_q);
   return {infinity_norm(f), find_worst_bus(f, idx_p, idx_q)};
 }
 
@@ -40,9 +40,9 @@ LinearGrid::LinearGrid(const IslandProblem& problem, const arma::vec& Vm)
       matrices(compute_linear_admittances(b, problem.circuit.get_connectivity_matrices())),
       P(arma::real(injections_at(problem.S, problem.I, problem.Y, Vm))),
       tau(problem.circuit.active_branch_data.tap_angle),
-      F(problem.admittances.F),
-      T(problem.admittances.T) {
-  P += matrices.Bf.t() * tau - arma::real(problem.admittances.Yshunt_bus) % arma::square(Vm);
+      F(problem.admittances->F),
+      T(problem.admittances->T) {
+  P += matrices.Bf.t() * tau - arma::real(problem.admittances->Yshunt_bus) % arma::square(Vm);
 }
 
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose) {
@@ -64,7 +64,7 @@ std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, cons
 
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose) {
   const SimulationIndices& buses = problem.indices;
-  const arma::sp_cx_mat& Ybus = problem.admittances.Ybus;
+  const arma::sp_cx_mat& Ybus = problem.admittances->Ybus;
   const arma::uvec& a = buses.no_slack;                                  // angle free, P specified
   const arma::uvec free_magnitude = arma::join_cols(buses.pq, buses.p);  // and these rows have Q specified:
   const arma::uvec q = arma::join_cols(buses.pq, buses.pqv);

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <algorithm>
+#include <limits>
+
+#include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+
+namespace zelk {
+
+/// What the controls look at after a solution. All per unit.
+struct SolvedState {
+  arma::vec Vm;
+  arma::cx_vec Scalc;  // from each bus into branches and shunts
+  double noise;        // power that the solution leaves open: no control acts on less
+
+  static constexpr double stiffness = 10.0;  // power that moves a voltage by 1, roughly
+  double voltage_noise() const { return noise / stiffness; }
+};
+
+inline SolvedState solved_state(const IslandProblem& problem, const arma::cx_vec& V, double error) {
+  return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, 1e-9)};
+}
+
+/// The rule of one kind of device. It stands outside every solver, as the data that these solve.
+class Control {
+ public:
+  virtual ~Control() = default;
+
+  /// No device of the island has this rule.
+  virtual bool is_empty() const = 0;
+
+  /// Mismatch, per unit, at which a solution tells what the devices have to do.
+  virtual double accuracy() const { return std::numeric_limits<double>::infinity(); }
+
+  /// It looks at solutions only in which no other has anything left to do.
+  virtual bool waits_for_others() const { return false; }
+
+  /// Changes the problem, and with it perhaps voltages in V, where devices don't do what their rule asks of them at
+  /// this solution. True when it has.
+  virtual bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) = 0;
+
+  /// A solver has failed. True when the problem has changed, so that it may begin again from where it came.
+  virtual bool retreat(IslandProblem&) { return false; }
+
+  /// Every device stands by its rule in this last state: at its set point, on its droop, or at the limit that the rule
+  /// asks for there. Names those that don't, with what they do and what their rule asks.
+  virtual bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const = 0;
+
+  /// Tells what the outputs of the devices depend on.
+  virtual void leave(SettledControls&) const {}
+};
+
+}  // namespace zelk
