@@ -1,274 +1,230 @@
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 
+#include <cmath>
+#include <format>
 #include <limits>
 
-#include "engine/simulations/power_flow/ac_dc_island.hpp"
-#include "engine/simulations/power_flow/controls/outer_controls.hpp"
-#include "engine/simulations/power_flow/controls/shared_slack.hpp"
-#include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
-#include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
+#include "engine/core/units.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
-#include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
-#include "engine/simulations/power_flow/results_completion.hpp"
+#include "engine/simulations/power_flow/numerical_methods/solver.hpp"
+#include "engine/simulations/power_flow/single_method.hpp"
 
 namespace zelk {
 
-NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std::vector<BusMode>& types) {
-  NumericPowerFlowResults results(circuit.bus_data.nbus, circuit.passive_branch_data.nelm, circuit.hvdc_data.nelm,
-                                  circuit.vsc_data.nelm);
-  results.tap_module.ones();
-  results.settled = {types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
-  return results;
-}
-
-NumericPowerFlowResults IslandPowerFlow::attempt(SolverType method, const arma::cx_vec& V) {
-  const auto start = std::chrono::steady_clock::now();
-  NumericPowerFlowResults results = solve(method, V);
-  results.method = method;
-  results.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  return results;
-}
-
-std::optional<arma::cx_vec> IslandPowerFlow::linear_start() const {
-  return solve_dc_power_flow(problem_, V0_).transform([&](const DcSolution& dc) {
-    return polar_voltage(arma::abs(no_load_voltages(problem_, V0_)), arma::arg(dc.V));
-  });
-}
-
-// A solver that gives up by an exception has found nothing; the others still get their turn.
-NumericPowerFlowResults IslandPowerFlow::solve(SolverType method, const arma::cx_vec& V) {
-  try {
-    if (!problem_.devices.is_empty()) return solve_with_devices(method, V);
-    switch (method) {
-      case SolverType::NR:
-      case SolverType::LM:
-      case SolverType::PowellDogLeg:
-      case SolverType::GAUSS:
-      case SolverType::FASTDECOUPLED:
-      case SolverType::HELM:
-        return iterate(method, with_set_points(V), problem_, logger_);
-      case SolverType::DC:
-        return solve_dc();
-      case SolverType::LACPF:
-        return solve_linear_ac();
-      default:
-        logger_.add_error("Solver not supported in power flow mode", solver_type_to_text(method));
-    }
-  } catch (const std::runtime_error& failure) {
-    logger_.add_error(failure.what(), solver_type_to_text(method));
-  }
-  return unsolved();
-}
-
 namespace {
 
-/// Leaves the devices where they stand, as far as the grid can do without their controls. False when it cannot.
-bool rest(AcDcDevices& devices) {
+constexpr double not_solved = 1e20;
+
+// Ways to a solution -------------------------------------------------------------------------------------------------
+
+enum class From {
+  Here,            // the given voltages, or what another method has made of them
+  LinearAngles,    // the voltages without load at the angles of the linear power flow
+  RestingDevices,  // the given voltages, with the devices where they stand as far as the grid can do without them
+};
+
+struct Way {
+  SolverType method;
+  From from = From::Here;
+};
+
+/// Newton's method finds what is near, so that it gets a second start before others are asked. With devices, every
+/// method does: where the set points of all of them together lead nowhere, the controls let them go as far as they can.
+std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_devices) {
+  using enum SolverType;
+  std::vector<SolverType> methods{options.solver_type};
+  if (options.retry_with_other_methods) {
+    const auto all = {NR, PowellDogLeg, HELM, IWAMOTO, LM, LACPF, FASTDECOUPLED, GAUSS};
+    const auto of_formulations = {NR, PowellDogLeg, LM};
+    for (const SolverType method : has_devices ? of_formulations : all) {
+      if (method != options.solver_type) methods.push_back(method);
+    }
+  }
+  std::vector<Way> ways;
+  for (const SolverType method : methods) {
+    ways.push_back({method});
+    if (has_devices && !is_linear(method)) ways.push_back({method, From::RestingDevices});
+    if (!has_devices && method == NR && options.retry_with_other_methods) ways.push_back({NR, From::LinearAngles});
+  }
+  return ways;
+}
+
+/// The problem with all devices at rest that may be. Nothing where none may.
+std::optional<IslandProblem> at_rest(IslandProblem problem) {
   bool has_changed = false;
-  for (DeviceControl& control : devices.controls) {
+  for (DeviceControl& control : problem.devices.controls) {
     if (!control.can_rest) continue;
     control.state = DeviceControl::resting;
     has_changed = true;
   }
-  return has_changed;
+  return has_changed ? std::optional(std::move(problem)) : std::nullopt;
 }
 
-}  // namespace
-
-// Where the set points of all devices together lead nowhere, the devices start from where they stand, and the controls
-// let them go as far as they can.
-NumericPowerFlowResults IslandPowerFlow::solve_with_devices(SolverType method, const arma::cx_vec& V) {
-  if (method == SolverType::DC) return solve_dc();
-  if (method != SolverType::NR && method != SolverType::LM && method != SolverType::PowellDogLeg) {
-    logger_.add_error("Solver not supported in power flow mode", solver_type_to_text(method));
-    return unsolved();
-  }
-  const auto attempt = [&](IslandProblem problem) {
-    Logger log;
-    NumericPowerFlowResults results = iterate(method, with_set_points(V), std::move(problem), log);
-    return std::pair(std::move(results), std::move(log));
-  };
-  auto [results, log] = attempt(problem_);
-  IslandProblem resting = problem_;
-  if (!results.converged && rest(resting.devices)) std::tie(results, log) = attempt(std::move(resting));
-  logger_.merge(log);
-  return std::move(results);
-}
-
-NumericPowerFlowResults IslandPowerFlow::unsolved() const {
-  NumericPowerFlowResults results = empty_results(problem_.circuit, problem_.indices.types);
-  results.norm_f = std::numeric_limits<double>::infinity();
-  return results;
-}
-
-arma::cx_vec IslandPowerFlow::with_set_points(arma::cx_vec V) const {
-  const SimulationIndices& buses = problem_.indices;
-  V.elem(buses.vd) = V0_.elem(buses.vd);
+arma::cx_vec with_set_points(arma::cx_vec V, const SimulationIndices& buses, const arma::cx_vec& V0) {
+  V.elem(buses.vd) = V0.elem(buses.vd);
   for (const arma::uvec* held : {&buses.pv, &buses.pqv}) {
-    for (const auto bus : *held) V[bus] = std::polar(std::abs(V0_[bus]), std::arg(V[bus]));
+    for (const auto bus : *held) V[bus] = std::polar(std::abs(V0[bus]), std::arg(V[bus]));
   }
   return V;
 }
 
-namespace {
+// What a result is worth ---------------------------------------------------------------------------------------------
 
-/// Runs one of the iterative solvers on a problem that changes between its runs.
-class IterativeSolver {
- public:
-  IterativeSolver(SolverType method, IslandProblem& problem, const arma::cx_vec& V, const PowerFlowOptions& options,
-                  Logger& logger)
-      : method_(method),
-        problem_(problem),
-        settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose},
-        logger_(logger) {
-    if (!problem.devices.is_empty()) ac_dc_formulation_.emplace(problem, V, options.use_autodiff_jacobian);
+/// Why no grid runs at a state that balances: on both sides of such a voltage or angle, more of it means less power.
+struct OddPlace {
+  const char* what;
+  std::string device;
+  double value;
+};
+
+std::optional<OddPlace> find_odd_place(const NumericPowerFlowResults& results, const NumericalCircuit& circuit) {
+  const arma::uword lowest = lowest_voltage(results.V);
+  if (const double Vm = std::abs(results.V[lowest]); Vm < lowest_ordinary_voltage) {
+    return OddPlace{"has a bus below half its nominal voltage", circuit.bus_data.names[lowest], Vm};
   }
-
-  /// That of a problem with devices.
-  PfAcDcWithNegativePoles* ac_dc_formulation() { return ac_dc_formulation_ ? &*ac_dc_formulation_ : nullptr; }
-
-  /// Starts from V and leaves the last point there.
-  SolverOutcome run(arma::cx_vec& V, double tolerance) {
-    settings_.tolerance = tolerance;
-    if (method_ == SolverType::GAUSS) return solve_gauss_seidel(problem_, V, settings_, logger_);
-    if (method_ == SolverType::FASTDECOUPLED) return solve_fast_decoupled(problem_, V, settings_, logger_);
-    if (method_ == SolverType::HELM) return solve_holomorphic_embedding(problem_, V, settings_, logger_);
-    return run(method_, V, settings_, logger_);
-  }
-
-  /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there a step or two
-  /// of Newton's method leave so little open that the outputs of all devices balance, and are those of all solvers.
-  void refine(arma::cx_vec& V, SolverOutcome& outcome) {
-    if (!outcome.converged || outcome.error <= balanced || method_ == SolverType::HELM) return;
-    Logger silent;
-    arma::cx_vec refined = V;
-    const double error = run(SolverType::NR, refined, {.tolerance = balanced, .max_iter = 3}, silent).error;
-    if (error < outcome.error) {
-      V = std::move(refined);
-      outcome.error = error;
-    } else if (ac_dc_formulation_) {
-      run(SolverType::NR, V, {.max_iter = 0}, silent);  // back to where it was
+  const PassiveBranchData& branches = circuit.passive_branch_data;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    const std::complex<double> ratio = results.V[branches.F[k]] * std::conj(results.V[branches.T[k]]);
+    const double angle = std::arg(ratio * std::polar(1.0, -results.tap_angle[k]));
+    if (std::abs(angle) > std::numbers::pi / 2.0) {
+      return OddPlace{"has more than 90 degrees between the ends of a branch", branches.names[k], angle / degree};
     }
+  }
+  return std::nullopt;
+}
+
+/// The better ones last.
+enum class Quality { Unsolved, Odd, Ordinary };
+
+Quality quality_of(const NumericPowerFlowResults& results, const NumericalCircuit& circuit) {
+  if (!results.converged) return Quality::Unsolved;
+  return is_linear(results.method) || !find_odd_place(results, circuit) ? Quality::Ordinary : Quality::Odd;
+}
+
+/// The search for the best result, with what has been tried.
+class Search {
+ public:
+  Search(const IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options, arma::cx_vec V0,
+         Logger& logger)
+      : problem_(problem),
+        links_(links),
+        options_(options),
+        V0_(std::move(V0)),
+        logger_(logger),
+        best_(empty_results(problem.circuit, problem.indices.types)) {
+    best_.V = V0_;
+    best_.Scalc = problem.S;
+    best_.norm_f = not_solved;
+  }
+
+  NumericPowerFlowResults run() {
+    const auto start = std::chrono::steady_clock::now();
+    for (const Way& way : ways_to_a_solution(options_, !problem_.devices.is_empty())) {
+      if (quality_ == Quality::Ordinary) break;
+      go(way);
+    }
+    logger_.merge(best_.converged ? best_.logger : troubles_);
+    if (quality_ == Quality::Odd) {
+      const OddPlace odd = *find_odd_place(best_, problem_.circuit);
+      logger_.add_warning(std::string("The only solution found ") + odd.what, odd.device,
+                          std::format("{:.3f}", odd.value));
+    }
+    if (!best_.converged) log_unsolved();
+    best_.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    best_.reports.push_back(std::move(report_));
+    return std::move(best_);
   }
 
  private:
-  SolverOutcome run(SolverType method, arma::cx_vec& V, const SolverSettings& settings, Logger& logger) {
-    const auto solver = method == SolverType::LM             ? levenberg_marquardt
-                        : method == SolverType::PowellDogLeg ? powell_dog_leg
-                                                             : newton_raphson;
-    const auto solve = [&](auto& formulation) {
-      formulation.restart(V);
-      const SolverOutcome outcome = solver(formulation, settings, logger);
-      V = formulation.V();
-      return outcome;
-    };
-    if (ac_dc_formulation_) {
-      const SolverOutcome outcome = solve(*ac_dc_formulation_);
-      if (outcome.converged) ac_dc_formulation_->store();  // a lost state may hold numbers that drown all others
-      return outcome;
+  void go(const Way& way) {
+    if (way.from == From::LinearAngles) {
+      const auto dc = solve_dc_power_flow(problem_, V0_);
+      if (dc)
+        attempt(way.method, problem_, polar_voltage(arma::abs(no_load_voltages(problem_, V0_)), arma::arg(dc->V)));
+    } else if (way.from == From::RestingDevices) {
+      if (auto problem = at_rest(problem_)) attempt(way.method, std::move(*problem), V0_);
+    } else {
+      // Another method begins where one has come near, but not at a state that balances and is no good.
+      attempt(way.method, problem_, best_.norm_f <= tolerance_ ? V0_ : best_.V);
     }
-    if (!formulation_) formulation_.emplace(problem_, V);
-    if (settings.verbose > 1) arma::cx_mat(problem_.admittances->Ybus).print("Ybus:");
-    return solve(*formulation_);
   }
 
-  SolverType method_;
-  IslandProblem& problem_;
-  SolverSettings settings_;
+  void attempt(SolverType method, IslandProblem problem, const arma::cx_vec& V) {
+    constexpr double garbage = 0.1;
+    NumericPowerFlowResults results =
+        solve_by(method, std::move(problem), links_, options_, with_set_points(V, problem_.indices, V0_));
+    const bool is_asked_for = method == options_.solver_type;
+    // The linear methods call their one solve a success. As a retry they must meet the tolerance like all others.
+    if (is_linear(method) && !is_asked_for) results.converged = results.converged && results.norm_f <= tolerance_;
+    if (!results.converged) troubles_.merge(results.logger);
+    if (results.norm_f < nearest_.error) nearest_ = {method, results.norm_f, results.worst_bus};
+
+    const Quality quality = quality_of(results, problem_.circuit);
+    const bool is_better = std::isfinite(results.norm_f) && is_voltage_sane(results.V) &&
+                           (quality == quality_ ? results.norm_f < best_.norm_f : quality > quality_);
+    if (!is_better) {
+      logger_.add_info("Tried solver but it did not improve the solution", solver_type_to_text(method),
+                       std::format("{:.6f}", results.norm_f), std::format("{:.6f}", best_.norm_f));
+      return;
+    }
+    report_.attempts.push_back({method, results.converged, results.iterations, results.norm_f, results.elapsed});
+    if (is_linear(method) || results.norm_f < garbage || !options_.retry_with_other_methods) {
+      best_ = std::move(results);
+      quality_ = quality;
+    } else {
+      logger_.add_info("Tried solution is garbage", solver_type_to_text(method), std::format("{:.6f}", results.norm_f),
+                       "0.1");
+    }
+  }
+
+  void log_unsolved() const {
+    const NumericalCircuit& circuit = problem_.circuit;
+    const auto bus = [&](arma::uword i) { return std::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
+    if (nearest_.error <= tolerance_) {
+      logger_.add_error("Not solved: the powers balance, but a control has not come to rest in the island of", bus(0),
+                        "", "", "Bus");
+    } else if (nearest_.method != SolverType::NoSolver) {
+      logger_.add_error(
+          "Not solved: " + solver_type_to_text(nearest_.method) + " came nearest, its largest mismatch at",
+          bus(nearest_.worst_bus), std::format("{:.6g}", nearest_.error), std::format("{:.6g}", tolerance_), "Bus");
+    } else if (const arma::uvec odd = arma::find_nonfinite(problem_.S); !odd.is_empty()) {
+      logger_.add_error("Not solved: the power is not a finite number at", bus(odd[0]), "", "", "Bus");
+    } else {
+      logger_.add_error("Not solved: no method came near a solution in the island of", bus(0), "", "", "Bus");
+    }
+  }
+
+  /// The state with the smallest error that any method reached.
+  struct Nearest {
+    SolverType method = SolverType::NoSolver;
+    double error = not_solved;
+    arma::uword worst_bus = 0;
+  };
+
+  const IslandProblem& problem_;
+  const LinkEnds& links_;
+  const PowerFlowOptions& options_;
+  const double tolerance_ = sensible_tolerance(options_.tolerance);
+  arma::cx_vec V0_;
   Logger& logger_;
-  std::optional<PfBasicFormulation> formulation_;
-  std::optional<PfAcDcWithNegativePoles> ac_dc_formulation_;
+  NumericPowerFlowResults best_;
+  Quality quality_ = Quality::Unsolved;
+  Nearest nearest_;
+  Logger troubles_;  // of all that have failed
+  ConvergenceReport report_;
 };
 
 }  // namespace
 
-NumericPowerFlowResults IslandPowerFlow::iterate(SolverType method, arma::cx_vec V, IslandProblem problem,
-                                                 Logger& logger) const {
-  Logger log;  // of the solver, whose trouble does not count once it is over
-  IterativeSolver solver(method, problem, V, options_, log);
-  PfAcDcWithNegativePoles* devices = solver.ac_dc_formulation();
-  OuterControls controls(problem, V, links_, options_, devices);
-  SolverOutcome outcome =
-      solve_with_controls(problem, V, controls, options_, logger,
-                          [&](arma::cx_vec& state, double tolerance) { return solver.run(state, tolerance); });
-  if (!outcome.converged) logger.merge(log);
-  solver.refine(V, outcome);
-
-  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
-  if (method != SolverType::GAUSS && method != SolverType::FASTDECOUPLED) {
-    results.tap_module = problem.circuit.active_branch_data.tap_module;
-    results.tap_angle = problem.circuit.active_branch_data.tap_angle;
-  }
-  finish_power_flow_results(results, problem.circuit, *problem.admittances, V);
-  if (devices) {
-    devices->store();
-    results.tap_module = devices->tap_module();
-    results.tap_angle = devices->tap_angle();
-    finish_device_results(results, problem);
-  }
-  controls.leave(results.settled);
-  if (outcome.converged) outcome.converged = controls.agree(problem, V, outcome.error, logger);
-  results.norm_f = outcome.error;
-  if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
-  results.converged = outcome.converged;
-  results.iterations = outcome.iterations;
-  return results;
-}
-
-/// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
-template <typename Run>
-void IslandPowerFlow::share_slack(IslandProblem& problem, SettledControls& settled, Run&& run) const {
-  constexpr int most_rounds = 20;
-  std::optional<SolvedState> state = run();
-  if (!options_.distributed_slack) return;
-  SharedSlack slack(problem, links_.P);
-  arma::cx_vec V;
-  for (int round = 0; state && slack.act(problem, *state, V, logger_) && round < most_rounds; ++round) state = run();
-  slack.leave(settled);
-}
-
-NumericPowerFlowResults IslandPowerFlow::solve_dc() const {
-  IslandProblem problem = problem_;
-  std::optional<DcSolution> solution;
-  Logger log;  // of the last round
-  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
-  share_slack(problem, results.settled, [&]() -> std::optional<SolvedState> {
-    log = {};
-    solution = problem.devices.is_empty() ? solve_dc_power_flow(problem, V0_, options_.verbose)
-                                          : solve_linear_ac_dc(problem, V0_, log);
-    if (!solution) return std::nullopt;
-    finish_dc_results(results, problem.circuit, *problem.admittances, solution->V, solution->Pf);
-    const arma::vec Vm = arma::abs(solution->V);
-    const arma::cx_vec shunts = arma::conj(problem.admittances->Yshunt_bus) % arma::square(Vm);
-    return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
-  });
-  logger_.merge(log);
-  if (solution) finish_device_results(results, problem);
-  return finish_linear(std::move(results), problem, solution.has_value());
-}
-
-NumericPowerFlowResults IslandPowerFlow::solve_linear_ac() const {
-  IslandProblem problem = problem_;
-  std::optional<arma::cx_vec> V;
-  NumericPowerFlowResults results = empty_results(problem.circuit, problem_.indices.types);
-  share_slack(problem, results.settled, [&]() -> std::optional<SolvedState> {
-    V = solve_lacpf(problem, V0_, options_.verbose);
-    return V.transform([&](const arma::cx_vec& state) { return solved_state(problem, state, 0.0); });
-  });
-  if (V) finish_power_flow_results(results, problem.circuit, *problem.admittances, *V);
-  return finish_linear(std::move(results), problem, V.has_value());
-}
-
-NumericPowerFlowResults IslandPowerFlow::finish_linear(NumericPowerFlowResults results, const IslandProblem& problem,
-                                                       bool is_solved) const {
-  if (!is_solved) results.V = V0_;
-  results.converged = is_solved;
-  const auto [error, worst_bus] = ac_mismatch(problem, results.V);
-  results.norm_f = error;
-  results.worst_bus = worst_bus;
-  results.iterations = 1;
-  return results;
+NumericPowerFlowResults island_power_flow(const IslandProblem& problem, const LinkEnds& links,
+                                          const PowerFlowOptions& options, const arma::cx_vec& V0, Logger& logger) {
+  logger.add_info(problem.devices.is_empty() ? "Using limited features power flow"
+                                             : "Using complete features power flow");
+  arma::cx_vec start = is_voltage_sane(V0) ? V0 : problem.circuit.bus_data.Vbus;
+  if (!is_linear(options.solver_type)) start = find_start(problem, std::move(start)).V;
+  return Search(problem, links, options, std::move(start), logger).run();
 }
 
 }  // namespace zelk

@@ -11,9 +11,9 @@
 #include "engine/simulations/power_flow/hvdc_links.hpp"
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
-#include "engine/simulations/power_flow/limited_features_power_flow.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
+#include "engine/simulations/power_flow/single_method.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace zelk {
@@ -136,7 +136,7 @@ NumericPowerFlowResults solve_island_with_devices(const NumericalCircuit& island
                         island.get_admittance_injections_pu(),
                         std::move(*devices)};
   leave_active_power(island.bus_data, problem);
-  NumericPowerFlowResults results = limited_features_power_flow(problem, links, options, V0, logger);
+  NumericPowerFlowResults results = island_power_flow(problem, links, options, V0, logger);
   const bool is_exact = results.converged && results.method != SolverType::DC;
   const auto open_pole = is_exact ? find_open_pole(results, problem, 100.0 * options.tolerance) : std::nullopt;
   if (open_pole) {
@@ -163,7 +163,7 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Power
                         island.get_admittance_injections_pu()};
   if (is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
   const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
-  return is_solvable ? limited_features_power_flow(problem, links, options, V0, logger)
+  return is_solvable ? island_power_flow(problem, links, options, V0, logger)
                      : solved_by_definition(problem, options.solver_type, V0);
 }
 
@@ -201,6 +201,8 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
   }
   const NumericalCircuit& circuit = joined ? *joined : nc;
   NumericPowerFlowResults results = empty_results(nc, nc.bus_data.bus_types);
+  results.tap_module.zeros();  // of branches out of service, which are in no island
+  results.tap_angle.zeros();
   results.settled.has_stations = links.has_stations;
   bool is_live = false;
   const auto solve = [&](const NumericalCircuit& island) {
