@@ -82,6 +82,8 @@ TEST_CASE("the three-phase Jacobian is the derivative of the residual") {
                                         .g1 = 3.0,
                                         .b2 = 4.0});
       load->conn = conn;
+      if (conn != FloatingStar) continue;
+      for (auto* power : {&load->P1, &load->P2, &load->P3, &load->Q1, &load->Q2}) power->fill(0.0);
     }
   }
   add_generator(grid, {.bus = b4, .P = 10.0, .Q = 2.0});
@@ -94,7 +96,7 @@ TEST_CASE("the three-phase Jacobian is the derivative of the residual") {
   branches.Yft_3ph[0](0, 0) = branches.Ytf_3ph[0](0, 0) = -y;
 
   const PhaseCircuit circuit = build_phase_circuit(nc, arma::uvec{0});
-  CHECK(circuit.free.n_elem == 10 + 3);  // nine phases, a neutral, a star point for each floating star
+  CHECK(circuit.free.n_elem == 10 + 3);  // nine phases, a neutral, a star point for each star of constant currents
   PfBasicFormulation3Ph formulation(circuit);
   check_jacobian_away_from_start(formulation, 0.05);
 }
@@ -178,7 +180,7 @@ TEST_CASE("loads that need an earth where there is none are named") {
   CHECK(is_named());
 }
 
-TEST_CASE("equal loads in an unearthed star count as earthed, and a star of one phase has no way back") {
+TEST_CASE("equal loads in an unearthed star take what earthed ones do, and a star of one phase has no way back") {
   MultiCircuit grid = feeder();
   const auto load = add_phase_load(grid, grid.buses[1], ShuntConnectionType::FloatingStar, {9.0, 9.0, 9.0});
   const NumericPowerFlowResults results = power_flow_3ph(grid, exact());
@@ -196,6 +198,41 @@ TEST_CASE("equal loads in an unearthed star count as earthed, and a star of one 
   CHECK(std::ranges::contains(
       failed.logger.entries,
       "Not solved: an unearthed star takes power from one phase, and its current has no way back", &LogEntry::msg));
+}
+
+TEST_CASE("an unearthed star takes no current from earth, and little changes where its phases differ by little") {
+  MultiCircuit grid = feeder();
+  add_phase_load(grid, grid.buses[1], ShuntConnectionType::GroundedStar, {12.0, 0.0, 0.0});  // voltages differ
+  const auto motor_bus = add_bus(grid, {.name = "B3"});
+  add_line(grid, {.bus_from = grid.buses[1], .bus_to = motor_bus, .r = 0.05, .x = 0.05, .r0 = 0.2, .x0 = 0.2});
+  const auto motor = add_phase_load(grid, motor_bus, ShuntConnectionType::FloatingStar, {});
+  const double P = 15.0;
+  std::array<Complex, 3> balanced;
+  for (const double difference : {0.0, 1e-9, 1e-3, 0.1, -0.1}) {
+    CAPTURE(difference);
+    motor->P1.fill(P * (1.0 + difference));
+    motor->P2.fill(P);
+    motor->P3.fill(P * (1.0 - difference / 2.0));
+    const NumericPowerFlowResults results = power_flow_3ph(grid, exact());
+    REQUIRE(results.converged);
+    const std::array I{drawn(results, 2, 1), drawn(results, 2, 2), drawn(results, 2, 3)};
+    CHECK(is_near(I[0] + I[1] + I[2], 0.0));
+    if (difference == 0.0) balanced = I;
+    for (std::size_t k = 0; k < 3; ++k) CHECK(is_near(I[k], balanced[k], 1e-6 + 1.5 * P * std::abs(difference)));
+  }
+}
+
+TEST_CASE("constant currents of an unearthed star hold, whatever its star point comes to") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .ir1 = 10.0, .ir2 = 10.0, .ir3 = 5.0})->conn =
+      ShuntConnectionType::FloatingStar;
+  const NumericPowerFlowResults results = power_flow_3ph(grid, exact());
+  REQUIRE(results.converged);
+  const std::array I{drawn(results, 1, 1), drawn(results, 1, 2), drawn(results, 1, 3)};
+  CHECK(is_near(I[0] + I[1] + I[2], 0.0));
+  for (const auto& [k, size] : {std::pair(0, 10.0), std::pair(1, 10.0), std::pair(2, 5.0)}) {
+    CHECK(std::abs(I[k]) == Approx(size));
+  }
 }
 
 TEST_CASE("two loaded phases of an unearthed star carry one current") {
@@ -386,14 +423,15 @@ TEST_CASE("on every phase of an unbalanced grid flows what its load takes") {
         continue;
       }
       CHECK(is_near(I[0] + I[1] + I[2], 0.0));
+      if (load.conn == FloatingStar) {
+        const Complex taken = V[0] * std::conj(I[0]) + V[1] * std::conj(I[1]) + V[2] * std::conj(I[2]);
+        CHECK(is_near(taken, S[0] + S[1] + S[2]));
+        continue;
+      }
       for (std::size_t k = 0; k < 3; ++k) {
         const std::size_t next = (k + 1) % 3;
-        if (load.conn == Delta) {
-          const std::size_t before = (k + 2) % 3;
-          CHECK(is_near(I[k], std::conj(S[k] / (V[k] - V[next])) - std::conj(S[before] / (V[before] - V[k]))));
-        } else {  // all phases see the same star point
-          CHECK(is_near(V[k] - S[k] / std::conj(I[k]), V[next] - S[next] / std::conj(I[next])));
-        }
+        const std::size_t before = (k + 2) % 3;
+        CHECK(is_near(I[k], std::conj(S[k] / (V[k] - V[next])) - std::conj(S[before] / (V[before] - V[k]))));
       }
     }
   }

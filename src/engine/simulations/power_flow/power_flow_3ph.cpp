@@ -121,23 +121,17 @@ SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& 
   Logger log;  // of the solver, whose trouble does not count once it is over
   SolverOutcome outcome = solver.solve(formulation, settings, log);
   if (outcome.converged) return outcome;
-  for (const arma::uword bus : circuit.stranded) {
-    log.add_error("Not solved: an unearthed star takes power from one phase, and its current has no way back",
-                  island.bus_data.names[bus], "", "", "Bus");
-  }
-  if (circuit.stranded.empty()) {
-    const LoadGrowth growth = grow_loads(circuit, settings);
-    if (growth.part == 1.0) {
-      formulation.restart(growth.V);
-      const std::int64_t iterations = outcome.iterations + growth.iterations;
-      outcome = solver.solve(formulation, settings, log);
-      outcome.iterations += iterations;
-      if (outcome.converged) return outcome;
-    } else if (growth.part > 0.0) {
-      log.add_error("Not solved: the voltages collapse while the loads grow, at this part of their size",
-                    island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
-                    std::format("{:.3f}", growth.part), "1", "Bus");
-    }
+  const LoadGrowth growth = grow_loads(circuit, settings);
+  if (growth.part == 1.0) {
+    formulation.restart(growth.V);
+    const std::int64_t iterations = outcome.iterations + growth.iterations;
+    outcome = solver.solve(formulation, settings, log);
+    outcome.iterations += iterations;
+    if (outcome.converged) return outcome;
+  } else if (growth.part > 0.0) {
+    log.add_error("Not solved: the voltages collapse while the loads grow, at this part of their size",
+                  island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
+                  std::format("{:.3f}", growth.part), "1", "Bus");
   }
   logger.merge(log);
   return outcome;
@@ -155,6 +149,11 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   }
   warn_of_free_voltages(island, buses.types, logger);
   const PhaseCircuit circuit = build_phase_circuit(island, buses.vd);
+  for (const arma::uword bus : circuit.stranded) {
+    logger.add_error("Not solved: an unearthed star takes power from one phase, and its current has no way back",
+                     island.bus_data.names[bus], "", "", "Bus");
+  }
+  if (!circuit.stranded.empty()) return results;
   PfBasicFormulation3Ph formulation(circuit);
   SolverOutcome outcome{.converged = true};
   results.method = SolverType::NoSolver;

@@ -35,11 +35,6 @@ PfBasicFormulation3Ph::PfBasicFormulation3Ph(const PhaseCircuit& circuit)
     : circuit_(circuit), V_(circuit.V0), position_(circuit.V0.n_elem, -1) {
   for (std::size_t i = 0; i < circuit.free.n_elem; ++i) position_[circuit.free[i]] = static_cast<arma::sword>(i);
   J_.restart(2 * circuit.free.n_elem, 2 * circuit.free.n_elem);
-  at_stars_.resize(circuit.V0.n_elem - circuit.n_bus_nodes);
-  for (const PhaseLoad& load : circuit.loads) {
-    if (load.to == no_position || load.to < circuit.n_bus_nodes || load.S == 0.0) continue;
-    at_stars_[load.to - circuit.n_bus_nodes].push_back(load.from);
-  }
 }
 
 arma::vec PfBasicFormulation3Ph::get_x() const {
@@ -76,20 +71,9 @@ arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
   return I;
 }
 
-/// The product of the voltages to the phases of a star point, but for one of them.
-Complex PfBasicFormulation3Ph::factor_of_star_point(std::size_t star, const arma::cx_vec& V,
-                                                    arma::uword without) const {
-  Complex product = 1.0;
-  for (const arma::uword phase : at_stars_[star]) {
-    if (phase != without) product *= V[phase] - V[circuit_.n_bus_nodes + star];
-  }
-  return product;
-}
-
 /// w
 Complex PfBasicFormulation3Ph::factor(arma::uword node, const arma::cx_vec& V) const {
-  if (circuit_.is_phase(node)) return V[node];
-  return node < circuit_.n_bus_nodes ? 1.0 : factor_of_star_point(node - circuit_.n_bus_nodes, V);
+  return circuit_.is_phase(node) ? V[node] : 1.0;
 }
 
 arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
@@ -109,7 +93,7 @@ arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
 /// Adds what a change of V at the node `column` does to F at the node `row` through the current there:
 /// dI = by_V dV + by_conj_V conj(dV).
 void PfBasicFormulation3Ph::add_derivative(arma::uword row, arma::uword column, Complex by_V, Complex by_conj_V) {
-  const Complex w = factor_[row];
+  const Complex w = factor(row, V_);
   add_change(row, column, w * std::conj(by_conj_V), w * std::conj(by_V));
 }
 
@@ -131,8 +115,6 @@ void PfBasicFormulation3Ph::add_change(arma::uword row, arma::uword column, Comp
 
 const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   const arma::cx_vec I = currents_at(V_);
-  factor_.set_size(V_.n_elem);
-  for (const auto node : circuit_.free) factor_[node] = factor(node, V_);
   J_.begin();
   for (arma::uword column = 0; column < circuit_.Y.n_cols; ++column) {
     for (auto entry = circuit_.Y.col_ptrs[column]; entry < circuit_.Y.col_ptrs[column + 1]; ++entry) {
@@ -150,14 +132,6 @@ const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   // dF = dw conj(I) beside it
   for (const auto node : circuit_.free) {
     if (circuit_.is_phase(node)) add_change(node, node, std::conj(I[node]), 0.0);
-  }
-  for (std::size_t star = 0; star < at_stars_.size(); ++star) {
-    const arma::uword node = circuit_.n_bus_nodes + star;
-    for (const arma::uword phase : at_stars_[star]) {
-      const Complex by_d = factor_of_star_point(star, V_, phase) * std::conj(I[node]);
-      add_change(node, phase, by_d, 0.0);
-      add_change(node, node, -by_d, 0.0);
-    }
   }
   return J_.end();
 }

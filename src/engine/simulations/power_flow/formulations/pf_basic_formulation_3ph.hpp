@@ -15,9 +15,7 @@ namespace zelk {
 ///     unknowns   x = [ Va at phases, Re V elsewhere ;  Vm at phases, Im V elsewhere ]
 ///     equations  f = [ Re F ;  Im F ],   F = w conj(I)
 ///
-/// with w = V at phases, 1 at neutral conductors, whose voltage may be zero, and at the star point that one load alone
-/// reaches the product of d over its constant powers. There F = Sa db dc + Sb da dc + Sc da db for these: without that
-/// factor the current would vanish at infinite voltages, too, where the load takes nothing.
+/// with w = V at phases, and 1 at neutral conductors and star points, whose voltage may be zero.
 class PfBasicFormulation3Ph : public PfFormulationTemplate {
  public:
   /// The circuit must outlive the formulation.
@@ -36,17 +34,13 @@ class PfBasicFormulation3Ph : public PfFormulationTemplate {
  private:
   arma::cx_vec voltages_at(const arma::vec& x) const;
   arma::cx_vec currents_at(const arma::cx_vec& V) const;
-  std::complex<double> factor_of_star_point(std::size_t star, const arma::cx_vec& V,
-                                            arma::uword without = no_position) const;
   std::complex<double> factor(arma::uword node, const arma::cx_vec& V) const;
   void add_derivative(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
   void add_change(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
 
   const PhaseCircuit& circuit_;
   arma::cx_vec V_;
-  arma::cx_vec factor_;                             // w of each free node, while the Jacobian is made
-  std::vector<arma::sword> position_;               // of each node among the free ones, -1: none
-  std::vector<std::vector<arma::uword>> at_stars_;  // nodes from which constant powers flow to each star point
+  std::vector<arma::sword> position_;  // of each node among the free ones, -1: none
   SparseAssembly J_;
 };
 

@@ -3,13 +3,17 @@
 // What an island's records hold for three phases enters as it is, everything else with a third on each phase. A neutral
 // that no branch carries on counts as earthed: the matrices of the lines hold the way back already.
 //
-// A star point that nothing earths takes the voltage V at which the currents of its phases sum to zero. Constant powers
-// S ask for a root of
+// A star that nothing earths draws currents that sum to zero. For each phase to take its constant power S at the star
+// point, the voltage there has to be a root of a quadratic equation. Both roots meet where powers are equal and
+// voltages balanced: the least difference moves them far apart, and often neither is better than the other. Such a star
+// counts as a delta, therefore, in which the power of a phase flows through the other two as the squares of what these
+// take:
 //
-//     sum of S_k / (V_k - V) = 0     or     (Sa + Sb + Sc) V² - (Sa (Vb + Vc) + ...) V + (Sa Vb Vc + ...) = 0
+//     S_ab = Sa |Sb|² / (|Sb|² + |Sc|²) + Sb |Sa|² / (|Sa|² + |Sc|²)
 //
-// With equal powers both roots meet where the phase voltages are balanced, and the condition has no slope there. Such a
-// star counts as earthed.
+// All of it takes the power of the star, equal phases a third each, and a phase without load draws no current. Where
+// phases are nearly equal, their currents are those of an earthed star. Constant currents alone need none of this: they
+// hold, and their star point is a node.
 //
 // Behind a delta winding a part of the grid may have no way to earth at all, so that its voltages to earth are open. It
 // is earthed at that winding, by an admittance that only equal currents in all phases take. Where the loads need no way
@@ -29,11 +33,6 @@ enum : arma::uword { N, A, B, C };
 
 constexpr double negligible = 1e-9;  // beside the values of the same device
 
-bool is_equal_in_phases(const PhaseVector& values) {
-  const double difference = negligible * arma::abs(values).max();
-  return std::abs(values(A) - values(B)) <= difference && std::abs(values(B) - values(C)) <= difference;
-}
-
 /// Whether current flows when all phases have the same voltage, as it does not through a delta winding.
 bool passes_zero_sequence(const PhaseMatrix& block) {
   const auto phases = block.submat(A, A, C, C);
@@ -47,22 +46,13 @@ const PhaseVector phase_turns{0.0, 1.0, std::polar(1.0, -2.0 * std::numbers::pi 
 /// The admittance that a block has for balanced voltages.
 Complex of_balanced(const PhaseMatrix& block) { return arma::cdot(phase_turns, block * phase_turns) / 3.0; }
 
-/// The root that lies nearest to the middle of the phase voltages. Where a phase takes nothing there is one alone.
-Complex solve_star_point(const PhaseVector& S, const arma::cx_vec& V_phases) {
-  for (const arma::uword k : {0, 1, 2}) {
-    const arma::uword i = (k + 1) % 3;
-    const arma::uword j = (k + 2) % 3;
-    const Complex sum = S(A + i) + S(A + j);
-    if (S(A + k) == 0.0 && sum != 0.0) return (S(A + i) * V_phases(j) + S(A + j) * V_phases(i)) / sum;
-  }
-  const Complex middle = arma::mean(V_phases);
-  const arma::cx_vec V = V_phases - middle;
-  const Complex a = S(A) + S(B) + S(C);
-  const Complex b = S(A) * (V(1) + V(2)) + S(B) * (V(0) + V(2)) + S(C) * (V(0) + V(1));
-  const Complex c = S(A) * V(1) * V(2) + S(B) * V(0) * V(2) + S(C) * V(0) * V(1);
-  const Complex root = std::sqrt(b * b - 4.0 * a * c);
-  const Complex larger = std::abs(b + root) > std::abs(b - root) ? b + root : b - root;
-  return larger == 0.0 ? middle : middle + 2.0 * c / larger;
+/// The delta of an unearthed star whose phases count by these squares of what they take.
+PhaseVector between_phases(const PhaseVector& star, const arma::vec::fixed<4>& squares) {
+  const auto through = [&](arma::uword k, arma::uword way, arma::uword other) {
+    return star(k) * squares(way) / (squares(way) + squares(other));
+  };
+  return {0.0, through(A, B, C) + through(B, A, C), through(B, C, A) + through(C, B, A),
+          through(C, A, B) + through(A, C, B)};
 }
 
 class Builder {
@@ -84,7 +74,7 @@ class Builder {
     add_machines(island_.generator_data);
     add_machines(island_.battery_data);
     earth_floating_parts();
-    const arma::uword n = circuit_.n_bus_nodes + stars_.size();
+    const arma::uword n = circuit_.n_bus_nodes + n_star_points_;
     circuit_.Y = arma::sp_cx_mat(true, arma::umat(places_.data(), 2, values_.size()), arma::cx_vec(values_), n, n);
     choose_free_nodes();
     set_start_voltages();
@@ -204,14 +194,15 @@ class Builder {
   }
 
   void add_floating_star(arma::uword bus, const PhaseVector& S, const PhaseVector& I) {
-    const arma::uword loaded_phases = arma::accu((S != 0.0) || (I != 0.0));
+    const arma::vec::fixed<4> squares = arma::square(arma::abs(S)) + arma::square(arma::abs(I));
+    const arma::uword loaded_phases = arma::accu(squares != 0.0);
     if (loaded_phases == 0) return;
-    if (loaded_phases == 1) circuit_.stranded.push_back(bus);
-    if (arma::any(S) && is_equal_in_phases(S) && is_equal_in_phases(I)) {
-      add_star(bus, no_position, S, I);
+    if (loaded_phases == 1) {
+      circuit_.stranded.push_back(bus);
+    } else if (arma::any(S)) {
+      add_delta(bus, between_phases(S, squares), between_phases(I, squares));
     } else {
-      add_star(bus, circuit_.n_bus_nodes + stars_.size(), S, I);
-      stars_.push_back({bus, S});
+      add_star(bus, circuit_.n_bus_nodes + n_star_points_++, S, I);
     }
   }
 
@@ -244,7 +235,7 @@ class Builder {
       if (is_slack_[bus]) continue;
       for (arma::uword k = has_neutral_[bus] ? N : A; k <= C; ++k) free.push_back(conductors * bus + k);
     }
-    for (std::size_t i = 0; i < stars_.size(); ++i) free.push_back(circuit_.n_bus_nodes + i);
+    for (std::size_t i = 0; i < n_star_points_; ++i) free.push_back(circuit_.n_bus_nodes + i);
     circuit_.free = free;
   }
 
@@ -256,10 +247,6 @@ class Builder {
     for (arma::uword bus = 0; bus < angles.n_elem; ++bus) {
       const Complex Vbus = std::polar(std::abs(island_.bus_data.Vbus[bus]), angles[bus]);
       for (const auto k : {A, B, C}) V[conductors * bus + k] = Vbus * phase_turns[k];
-    }
-    for (std::size_t i = 0; i < stars_.size(); ++i) {
-      const arma::uword first = conductors * stars_[i].bus;
-      V[circuit_.n_bus_nodes + i] = solve_star_point(stars_[i].S, V.subvec(first + A, first + C));
     }
   }
 
@@ -292,10 +279,6 @@ class Builder {
     arma::uword bus;
     double admittance;
   };
-  struct Star {
-    arma::uword bus;
-    PhaseVector S;
-  };
 
   const NumericalCircuit& island_;
   double base_;
@@ -305,7 +288,7 @@ class Builder {
   std::vector<DeltaWinding> delta_windings_;
   std::vector<arma::uword> joined_F_;  // ends of the branches that pass the zero sequence
   std::vector<arma::uword> joined_T_;
-  std::vector<Star> stars_;          // loads with a star point of their own
+  arma::uword n_star_points_ = 0;
   std::vector<arma::uword> places_;  // row and column of each entry of Y
   std::vector<Complex> values_;
   PhaseCircuit circuit_;

@@ -25,7 +25,7 @@ struct PhaseLoad {
   std::complex<double> I;  // constant current, in phase with the voltage where it is real
 };
 
-/// One island, conductor by conductor. Behind the nodes of its buses stand the star points that one load alone reaches.
+/// One island, conductor by conductor. Behind the nodes of its buses stand the star points of constant currents.
 /// Powers, currents and admittances are per unit of what one phase carries, Sbase / 3.
 struct PhaseCircuit {
   std::vector<PhaseTwoPort> branches;  // entry by entry those of the island; without admittance where none conducts
