@@ -73,7 +73,7 @@ arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
 
 /// w
 Complex PfBasicFormulation3Ph::factor(arma::uword node, const arma::cx_vec& V) const {
-  return circuit_.is_phase(node) ? V[node] : 1.0;
+  return circuit_.is_phase(node) ? V[node] / std::abs(V[node]) : 1.0;
 }
 
 arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
@@ -131,7 +131,10 @@ const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   }
   // dF = dw conj(I) beside it
   for (const auto node : circuit_.free) {
-    if (circuit_.is_phase(node)) add_change(node, node, std::conj(I[node]), 0.0);
+    if (!circuit_.is_phase(node)) continue;
+    const Complex w = factor(node, V_);
+    const Complex by_V = std::conj(I[node]) / (2.0 * std::abs(V_[node]));
+    add_change(node, node, by_V, -by_V * w * w);
   }
   return J_.end();
 }

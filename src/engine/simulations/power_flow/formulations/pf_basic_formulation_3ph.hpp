@@ -15,7 +15,8 @@ namespace zelk {
 ///     unknowns   x = [ Va at phases, Re V elsewhere ;  Vm at phases, Im V elsewhere ]
 ///     equations  f = [ Re F ;  Im F ],   F = w conj(I)
 ///
-/// with w = V at phases, and 1 at neutral conductors and star points, whose voltage may be zero.
+/// with w = V / |V| at phases, and 1 at neutral conductors and star points, whose voltage may be zero. With V itself, a
+/// phase without voltage would balance whatever current flows.
 class PfBasicFormulation3Ph : public PfFormulationTemplate {
  public:
   /// The circuit must outlive the formulation.
