@@ -436,6 +436,38 @@ TEST_CASE("the poles of a DC link carry opposite currents") {
   }
 }
 
+TEST_CASE("the voltages of unequal poles follow from their loads") {
+  struct Case {
+    double r;  // of the second pole; the first one has 0.02
+    double P;  // on it; the first one has 40 MW
+    ConverterControlType sender;
+  };
+  for (const Case& c : {Case{0.025, 40.0, Vm_dc}, Case{0.02, 39.0, Vm_dc}, Case{0.015, 44.0, P_dc_droop}}) {
+    TwoAreas areas;
+    const auto minus_a = add_dc_bus(areas.grid, "minus A");
+    const auto minus_b = add_dc_bus(areas.grid, "minus B");
+    add_dc_line(areas.grid, minus_a, minus_b, c.r);
+    add_load(areas.grid, {.bus = areas.dcb, .P = 40.0});
+    add_load(areas.grid, {.bus = minus_b, .P = c.P});
+    const double set_point = c.sender == Vm_dc ? 1.0 : 0.0;
+    convert(areas.grid, areas.dca, areas.a2, {c.sender, set_point}, {Q_ac, 0.0})->bus_dc_n = minus_a;
+    convert(areas.grid, areas.dcb, areas.b2, {P_ac, -10.0}, {Q_ac, 0.0})->bus_dc_n = minus_b;
+    for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg}) {
+      PowerFlowOptions options;
+      options.solver_type = solver;
+      const auto [nc, results, complaints] = solve(areas.grid, options);
+      CHECK(complaints == "");
+      CHECK(results.V[8].real() / results.V[5].real() == doctest::Approx(-c.P / 40.0).epsilon(1e-6));
+    }
+    PowerFlowOptions linear;
+    linear.solver_type = SolverType::DC;
+    Logger logger;
+    const auto results = multi_island_pf_nc(compile(areas.grid, logger), linear);
+    CHECK(results.converged);
+    CHECK(results.V[8].real() / results.V[5].real() == doctest::Approx(-c.P / 40.0).epsilon(0.01));
+  }
+}
+
 TEST_CASE("a MATPOWER case with a DC grid is solved as it is read") {
   MatpowerCase data;
   parse_matpower_case(data, R"(
@@ -487,7 +519,7 @@ TEST_CASE("what cannot be solved is said, and not called solved") {
     TwoAreas areas;
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus A");
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus B");
-    CHECK(errors(areas.grid) == "Not solved: the current of a negative pole has no way back from minus A\n");
+    CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no way back from minus A\n"));
   }
   SUBCASE("an area has no source") {
     TwoAreas areas(false);

@@ -5,7 +5,6 @@
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/simulations/power_flow/controls/remote_regulation.hpp"
-#include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
@@ -44,11 +43,9 @@ class References {
         sources_(find_sources(island)),
         given_(given_bus_types(island)),
         holds_angle_(island.bus_data.nbus),
-        holds_dc_voltage_(island.bus_data.nbus),
-        is_positive_pole_(island.bus_data.nbus) {
+        holds_dc_voltage_(island.bus_data.nbus) {
     const VscData& converters = island.vsc_data;
     for (std::size_t k = 0; k < converters.nelm; ++k) {
-      is_positive_pole_[converters.F[k]] = true;
       mark(k, converters.control1[k], converters.control1_bus_idx[k]);
       mark(k, converters.control2[k], converters.control2_bus_idx[k]);
     }
@@ -75,13 +72,17 @@ class References {
   }
 
  private:
+  /// How converters hold the voltage of a DC bus.
+  enum Hold { no, by_droop, firmly };
+
   bool is_dc(arma::uword bus) const { return island_.bus_data.is_dc[bus] != 0; }
   bool is_slack(arma::uword bus) const { return island_.bus_data.bus_types[bus] == BusMode::Slack; }
 
   void mark(std::size_t k, ConverterControlType control, arma::sword bus) {
     if (control == ConverterControlType::Va_ac) holds_angle_[bus >= 0 ? bus : island_.vsc_data.T[k]] = true;
-    if (control == ConverterControlType::Vm_dc) holds_dc_voltage_[bus >= 0 ? bus : island_.vsc_data.F[k]] = true;
-    if (control == ConverterControlType::P_dc_droop) holds_dc_voltage_[island_.vsc_data.F[k]] = true;
+    const auto hold = [&](Hold& present, Hold how) { present = std::max(present, how); };
+    if (control == ConverterControlType::Vm_dc) hold(holds_dc_voltage_[bus >= 0 ? bus : island_.vsc_data.F[k]], firmly);
+    if (control == ConverterControlType::P_dc_droop) hold(holds_dc_voltage_[island_.vsc_data.F[k]], by_droop);
   }
 
   bool refuse(const char* why, const arma::uvec& area) {
@@ -102,40 +103,40 @@ class References {
   }
 
   bool find_in_dc_grid(const arma::uvec& grid) {
-    const arma::ivec& negative_poles = island_.vsc_data.F_dcn;
-    const bool is_negative = std::ranges::none_of(grid, [&](arma::uword bus) { return is_positive_pole_[bus]; }) &&
-                             std::ranges::any_of(grid, [&](arma::uword bus) {
-                               return std::ranges::contains(negative_poles, static_cast<arma::sword>(bus));
-                             });
+    const std::vector<Pole> poles = find_poles(grid);
+    const bool is_negative = !poles.empty() && std::ranges::all_of(poles, &Pole::is_negative);
     if (is_negative) V0_.elem(grid) = -arma::conv_to<arma::cx_vec>::from(arma::abs(V0_.elem(grid)));
-    if (std::ranges::any_of(grid, [&](arma::uword bus) { return is_slack(bus) || holds_dc_voltage_[bus]; })) {
+    if (std::ranges::any_of(grid, [&](arma::uword bus) { return is_slack(bus) || holds_dc_voltage_[bus] != no; })) {
       return true;
     }
-    if (!is_negative) return refuse("Not solved: no converter holds the voltage of the DC grid of", grid);
-    earth(grid);
+    const auto firmness = [&](const Pole& pole) { return holds_dc_voltage_[pole.other]; };
+    const auto firmest = std::ranges::max_element(poles, {}, firmness);
+    if (firmest == poles.end() || (!is_negative && firmness(*firmest) == no)) {
+      return refuse("Not solved: no converter holds the voltage of the DC grid of", grid);
+    }
+    given_[firmest->bus] = BusMode::Slack;
+    V0_[firmest->bus] = std::copysign(std::abs(V0_[firmest->other]), V0_[firmest->bus].real());
     return true;
   }
 
-  /// The currents of both poles are the same, so that one balance of the second pole follows from the others. There its
-  /// voltage mirrors the first pole's.
-  void earth(const arma::uvec& grid) {
+  /// One end of the DC side of a converter that has two.
+  struct Pole {
+    arma::uword bus;
+    arma::uword other;
+    bool is_negative;
+  };
+
+  std::vector<Pole> find_poles(const arma::uvec& grid) const {
     const VscData& converters = island_.vsc_data;
-    const auto is_here = [&](std::size_t k) {
-      return converters.F_dcn[k] >= 0 &&
-             std::ranges::binary_search(grid, static_cast<arma::uword>(converters.F_dcn[k]));
-    };
-    std::optional<std::size_t> earthed;
-    const auto firmness = [&](std::size_t k) {
-      const bool is_exact = converters.control1[k] == ConverterControlType::Vm_dc ||
-                            converters.control2[k] == ConverterControlType::Vm_dc;
-      return is_exact ? 2 : holds_dc_voltage_[converters.F[k]] ? 1 : 0;
-    };
+    std::vector<Pole> poles;
     for (std::size_t k = 0; k < converters.nelm; ++k) {
-      if (is_here(k) && (!earthed || firmness(k) > firmness(*earthed))) earthed = k;
+      if (converters.F_dcn[k] < 0) continue;
+      const auto positive = static_cast<arma::uword>(converters.F[k]);
+      const auto negative = static_cast<arma::uword>(converters.F_dcn[k]);
+      if (std::ranges::binary_search(grid, positive)) poles.push_back({positive, negative, false});
+      if (std::ranges::binary_search(grid, negative)) poles.push_back({negative, positive, true});
     }
-    const arma::sword bus = converters.F_dcn[*earthed];
-    given_[bus] = BusMode::Slack;
-    V0_(bus) = -std::abs(V0_(converters.F[*earthed]));
+    return poles;
   }
 
   const NumericalCircuit& island_;
@@ -145,8 +146,7 @@ class References {
   Bits sources_;
   std::vector<BusMode> given_;
   Bits holds_angle_;
-  Bits holds_dc_voltage_;
-  Bits is_positive_pole_;
+  std::vector<Hold> holds_dc_voltage_;
 };
 
 }  // namespace
@@ -158,17 +158,6 @@ std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit
   for (const arma::uvec& area : find_areas(Ybus)) are_complete = references.find_in(area) && are_complete;
   if (!are_complete) return std::nullopt;
   return references.types();
-}
-
-std::optional<arma::uword> find_open_pole(const NumericPowerFlowResults& results, const IslandProblem& problem,
-                                          double tolerance) {
-  const BusData& buses = problem.circuit.bus_data;
-  const arma::cx_vec fed = injections_at(problem.S, problem.I, problem.Y, arma::abs(results.V));
-  for (const arma::uword bus : problem.indices.vd) {
-    if (!buses.is_dc[bus] || buses.bus_types[bus] == BusMode::Slack) continue;
-    if (std::abs(results.Scalc(bus).real() / problem.circuit.Sbase - fed(bus).real()) > tolerance) return bus;
-  }
-  return std::nullopt;
 }
 
 void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem) {

@@ -21,10 +21,6 @@ std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus);
 std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus,
                                                           const arma::vec& P, arma::cx_vec& V0, Logger& logger);
 
-/// The bus of a negative pole whose reference would have to feed a current: what flows there has no way back.
-std::optional<arma::uword> find_open_pole(const NumericPowerFlowResults& results, const IslandProblem& problem,
-                                          double tolerance);
-
 /// Adds what converters and HVDC lines do to the results of their island.
 void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem);
 

@@ -136,15 +136,7 @@ NumericPowerFlowResults solve_island_with_devices(const NumericalCircuit& island
                         island.get_admittance_injections_pu(),
                         std::move(*devices)};
   leave_active_power(island.bus_data, problem);
-  NumericPowerFlowResults results = island_power_flow(problem, links, options, V0, logger);
-  const bool is_exact = results.converged && results.method != SolverType::DC;
-  const auto open_pole = is_exact ? find_open_pole(results, problem, 100.0 * options.tolerance) : std::nullopt;
-  if (open_pole) {
-    mark_unsolved(results);
-    logger.add_error("Not solved: the current of a negative pole has no way back from",
-                     island.bus_data.names[*open_pole], "", "", "Bus");
-  }
-  return results;
+  return island_power_flow(problem, links, options, V0, logger);
 }
 
 NumericPowerFlowResults solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,

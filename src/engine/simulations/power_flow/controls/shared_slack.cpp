@@ -19,7 +19,8 @@ SharedSlack::SharedSlack(const IslandProblem& problem, arma::vec P_links)
   for (const arma::uvec& buses : find_areas(problem.admittances->Ybus)) {
     const double total = arma::accu(installed(buses));
     arma::uvec slack_buses = arma::intersect(buses, problem.indices.vd);
-    if (slack_buses.is_empty() || !(total > 0.0) || !std::isfinite(total)) continue;
+    if (slack_buses.is_empty() || is_earthed_pole(problem, slack_buses[0]) || !(total > 0.0) || !std::isfinite(total))
+      continue;
     areas_.push_back({buses, std::move(slack_buses), installed(buses) / total, total});
   }
 }

@@ -23,6 +23,12 @@ struct IslandProblem {
   AcDcDevices devices{};  // with what these feed in, S balances at their present state
 };
 
+/// The bus holds the voltage of a negative pole, as if it were earthed there. It is no slack bus that feeds anything.
+inline bool is_earthed_pole(const IslandProblem& problem, arma::uword bus) {
+  const BusData& buses = problem.circuit.bus_data;
+  return problem.indices.types[bus] == BusMode::Slack && buses.is_dc[bus] && buses.bus_types[bus] != BusMode::Slack;
+}
+
 /// What the HVDC lines do at each bus of an island, per unit. `S` of the problem holds their active power.
 struct LinkEnds {
   arma::vec P;  // fed into the bus
