@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "engine/compiler/compilation.hpp"
+#include "engine/core/unlimited.hpp"
 #include "engine/devices/generator.hpp"
 
 namespace zelk {
@@ -27,7 +30,8 @@ void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const 
   data.v[i] = c.at(generator.Vset);
   data.pmax[i] = c.at(generator.Pmax) / unit;
   data.pmin[i] = c.at(generator.Pmin) / unit;
-  data.snom[i] = data.installed_p[i] = generator.Snom / unit;
+  data.snom[i] = generator.Snom / unit;
+  data.installed_p[i] = std::min(unlimited_power, data.snom[i]);  // also where the size is unknown
   data.dispatchable[i] = c.at(generator.enabled_dispatch);
   data.must_run[i] = c.at(generator.must_run);
   data.availability[i] = 1.0;
