@@ -22,9 +22,9 @@ void bind_power_flow_options(py::module_& m) {
   using O = PowerFlowOptions;
   auto cls = device_class<O>(m, "PowerFlowOptions", R"(Settings of the power flow.
 
-Only with `control_q` do machines keep to their reactive limits. `distributed_slack` shares all that the slack bus delivers
-among the machines in service, by their `Snom`, whatever `Pmax` says. `orthogonalize_controls` and `generate_report` are only
-stored.)");
+Only with `control_q` do machines keep to their reactive limits. `distributed_slack` shares what is missing beyond the set
+points among the machines in service, by their `Snom`, whatever `Pmax` says. `orthogonalize_controls` and
+`generate_report` are only stored.)");
   def_settings(
       cls, "Constructor for PowerFlowOptions.",
       optional(&O::solver_type, "solver_type", "Core algorithm to use (*NR*, *FDLF*, etc.)."),

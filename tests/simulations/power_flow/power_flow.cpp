@@ -35,6 +35,12 @@ PowerFlowOptions with(SolverType solver, bool retry = false) {
   return options;
 }
 
+PowerFlowOptions sharing_slack() {
+  PowerFlowOptions options;
+  options.distributed_slack = true;
+  return options;
+}
+
 NumericPowerFlowResults run(const MultiCircuit& grid, const PowerFlowOptions& options = {},
                             const CompileOptions& compile_options = {}) {
   Logger logger;
@@ -252,12 +258,33 @@ TEST_CASE("a slack machine delivers its own bus's load, and the slack power can 
   add_generator(grid, {.bus = grid.buses[1], .name = "other", .P = 10.0, .Snom = 100.0});
   CHECK(run(grid).gen_p[0] == doctest::Approx(70.0).epsilon(1e-5));
 
-  PowerFlowOptions options;
-  options.distributed_slack = true;
-  const auto shared = run(grid, options);
+  const auto shared = run(grid, sharing_slack());
   REQUIRE(shared.converged);
-  // The slack bus sends 40 MW before; a quarter of it is taken over at the other end.
-  CHECK(shared.Sf[0].real() == doctest::Approx(30.0).epsilon(1e-3));
+  // 70 MW are missing beyond the set points. A quarter of them is taken over at the other end.
+  CHECK(shared.gen_p[0] == doctest::Approx(52.5).epsilon(1e-3));
+  CHECK(shared.gen_p[1] == doctest::Approx(27.5).epsilon(1e-3));
+}
+
+TEST_CASE("a machine of unlimited size delivers its set point, or all that is missing") {
+  MultiCircuit grid = feeder();
+  add_load(grid, {.bus = grid.buses[1], .P = 50.0});
+  add_generator(grid, {.bus = grid.buses[1], .P = 20.0, .Snom = std::numeric_limits<double>::infinity()});
+  CHECK(run(grid).gen_p[1] == doctest::Approx(20.0));
+  const auto shared = run(grid, sharing_slack());
+  REQUIRE(shared.converged);
+  CHECK(shared.gen_p[1] == doctest::Approx(50.0).epsilon(1e-3));
+}
+
+TEST_CASE("machines share what is missing by their size where only a slack bus is left, too") {
+  MultiCircuit grid = empty_grid();
+  add_bus(grid, {.name = "alone", .is_slack = true});
+  add_load(grid, {.bus = grid.buses[0], .P = 50.0});
+  add_generator(grid, {.bus = grid.buses[0], .P = 10.0, .Snom = 100.0});
+  add_generator(grid, {.bus = grid.buses[0], .P = 0.0, .Snom = 300.0});
+  const auto results = run(grid, sharing_slack());
+  REQUIRE(results.converged);
+  CHECK(results.gen_p[0] == doctest::Approx(20.0));
+  CHECK(results.gen_p[1] == doctest::Approx(30.0));
 }
 
 TEST_CASE("a stepped capacitor is switched until the voltage is within its limits") {

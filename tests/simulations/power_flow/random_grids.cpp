@@ -10,6 +10,7 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/switch.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 #include "tests/simulations/power_flow/balance.hpp"
@@ -303,17 +304,21 @@ class Checker {
     }
   }
 
-  /// Beside its set point each machine of the first island delivers the same part of its size, and so does the slack
-  /// bus as a whole.
+  /// Beyond its set point each machine of the first island delivers the same part of its size. So do several slack
+  /// buses, but only together.
   void check_shares() {
+    const arma::cx_vec set_points =
+        injections_at(nc_.get_power_injections(), nc_.get_current_injections(), nc_.get_admittance_injections(), Vm_);
+    const bool has_one_slack = std::ranges::count(nc_.bus_data.bus_types, BusMode::Slack) == 1;
     double share = std::nan("");
     const auto check = [&](const GeneratorData& machines, const arma::vec& p) {
       for (std::size_t i = 0; i < machines.nelm; ++i) {
         const auto bus = machines.bus_idx[i];
-        if (nc_.bus_data.bus_types[bus] == BusMode::Slack || is_exempt(bus) || Vm_[bus] == 0.0) continue;
+        const bool is_free = nc_.bus_data.bus_types[bus] == BusMode::Slack && !has_one_slack;
+        if (is_free || is_exempt(bus) || Vm_[bus] == 0.0) continue;
         const double own = (p[i] - machines.p[i]) / machines.installed_p[i];
         if (std::isnan(share)) share = own;
-        if (std::abs(own - share) > 1e-9) complain("machines share unevenly: {} and {}", own, share);
+        if (std::abs(own - share) > 1e-5) complain("machines share unevenly: {} and {}", own, share);
       }
     };
     check(nc_.generator_data, results_.gen_p);
@@ -322,7 +327,8 @@ class Checker {
     const arma::cx_vec shunts = nc_.get_yshunt_bus_pu() * nc_.Sbase;
     for (std::size_t i = 0; i < nc_.bus_data.nbus; ++i) {
       if (nc_.bus_data.bus_types[i] != BusMode::Slack || !nc_.bus_data.active[i]) continue;
-      off += results_.Scalc[i].real() + Vm_[i] * Vm_[i] * shunts[i].real() - share * nc_.bus_data.installed_power[i];
+      off += (results_.Scalc[i] - set_points[i]).real() + Vm_[i] * Vm_[i] * shunts[i].real() -
+             share * nc_.bus_data.installed_power[i];
     }
     if (std::abs(off) > 1e-3) complain("the slack buses are {} MW off their share", off);
   }

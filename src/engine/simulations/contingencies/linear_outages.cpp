@@ -4,13 +4,14 @@
 #include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
 bool OutagePart::operator==(const OutagePart& other) const {
-  return is_live == other.is_live && released == other.released && std::ranges::equal(buses, other.buses) &&
+  return is_live == other.is_live && std::ranges::equal(buses, other.buses) &&
          std::ranges::equal(balancing, other.balancing) && std::ranges::equal(shares, other.shares);
 }
 
@@ -41,8 +42,6 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       distributed_slack_(options.distributed_slack),
       flows_(arma::real(results_.Sf)),
       P_(arma::real(nc_.get_power_injections())),
-      scheduled_(arma::real(injections_at(nc_.get_power_injections(), nc_.get_current_injections(),
-                                          nc_.get_admittance_injections(), arma::abs(results_.V)))),
       sources_(find_sources(nc_)),
       follows_voltage_(nc_.bus_data.nbus) {
   // Only the flows of the DC power flow change linearly to the last digit, and not beside links that follow them.
@@ -94,9 +93,6 @@ std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFac
   const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
   if (!parts || (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live))) return std::nullopt;
   add_lost_links(*parts, P);
-  for (const OutagePart& part : *parts) {
-    if (part.released) P[*part.released] -= scheduled_[*part.released];
-  }
 
   const auto balance = [&](arma::mat powers) {
     for (const OutagePart& part : *parts) {
@@ -170,15 +166,11 @@ bool LinearStep::changes_compilation(const Outage::Unit& unit) const {
     const auto bus = units.bus_idx[k];
     return !is_at_set_reference(bus) || (unit.is_off && bus >= 0 && units.controllable[k] && follows_voltage_[bus]);
   };
-  const auto leaves_slack = [&](const GeneratorData& machines) {
-    const auto bus = machines.bus_idx[k];
-    return distributed_slack_ && bus >= 0 && network_->types[bus] == BusMode::Slack;
-  };
   switch (unit.device.kind) {
     case DeviceKindCode::Generator:
-      return leaves_voltage(nc_.generator_data) || leaves_slack(nc_.generator_data);
+      return leaves_voltage(nc_.generator_data);
     case DeviceKindCode::Battery:
-      return leaves_voltage(nc_.battery_data) || leaves_slack(nc_.battery_data);
+      return leaves_voltage(nc_.battery_data);
     case DeviceKindCode::Load:
       return leaves_voltage(nc_.load_data) || (unit.is_off && nc_.load_data.is_slack[k]);
     case DeviceKindCode::Shunt:
@@ -202,16 +194,12 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
   const auto add = [&](arma::sword bus, double power) {
     if (bus >= 0) P[bus] += power;
   };
-  // A slack bus delivers what is missing, or where machines share that its part of it, whatever its units are set to.
-  const auto add_set_power = [&](arma::sword bus, double power) {
-    if (bus >= 0 && network_->types[bus] != BusMode::Slack) P[bus] += power;
-  };
   for (const Outage::Unit& unit : outage.units) {
     const auto k = static_cast<std::size_t>(unit.device.position);
     const double lost = unit.is_off ? 1.0 : 1.0 - unit.remaining;
     const auto lose = [&](const GeneratorData& machines, const arma::vec& output) {
       if (!machines.active[k] || machines.bus_idx[k] < 0) return;
-      add_set_power(machines.bus_idx[k], -lost * (unit.is_off ? output[k] : machines.p[k]));
+      add(machines.bus_idx[k], -lost * (unit.is_off ? output[k] : machines.p[k]));
       if (unit.is_off) installed[machines.bus_idx[k]] -= machines.installed_p[k];
     };
     const auto voltage = [&](arma::sword bus) { return bus < 0 ? 0.0 : std::abs(results_.V[bus]); };
@@ -222,7 +210,7 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
     } else if (unit.device.kind == DeviceKindCode::Load && nc_.load_data.active[k]) {
       const LoadData& loads = nc_.load_data;
       const double Vm = unit.is_off ? voltage(loads.bus_idx[k]) : 0.0;  // only constant power is scaled
-      add_set_power(loads.bus_idx[k], lost * (loads.S[k] + (loads.I[k] + loads.Y[k] * Vm) * Vm).real());
+      add(loads.bus_idx[k], lost * (loads.S[k] + (loads.I[k] + loads.Y[k] * Vm) * Vm).real());
     } else if (unit.device.kind == DeviceKindCode::Shunt && nc_.shunt_data.active[k]) {
       const double Vm = voltage(nc_.shunt_data.bus_idx[k]);
       add(nc_.shunt_data.bus_idx[k], lost * nc_.shunt_data.Y[k].real() * Vm * Vm);
@@ -271,12 +259,10 @@ std::optional<OutagePart> LinearStep::describe(const arma::uvec& buses, const ar
     }
   }
   if (distributed_slack_) {
-    const arma::vec power = installed.elem(buses);
-    const double total = arma::accu(power);
-    if (total > 0.0 && std::isfinite(total)) {
-      if (!part.balancing.is_empty()) part.released = part.balancing[0];
-      part.balancing = buses.elem(arma::find(power));
-      part.shares = arma::nonzeros(power) / total;
+    const arma::vec shares = slack_shares(installed.elem(buses));
+    if (!shares.is_empty()) {
+      part.balancing = buses.elem(arma::find(shares));
+      part.shares = arma::nonzeros(shares);
     }
   }
   return part;

@@ -24,7 +24,6 @@ struct OutagePart {
   bool is_live = true;
   arma::uvec balancing;  // buses that take up what is missing; none: the references of the intact network do
   arma::vec shares;
-  std::optional<arma::uword> released;  // a new slack bus whose machines deliver their share and nothing else
 
   bool operator==(const OutagePart& other) const;
 };
@@ -68,8 +67,7 @@ class LinearStep {
   std::shared_ptr<const LinearNetwork> network_;
   bool distributed_slack_;
   arma::vec flows_;
-  arma::vec P_;          // constant power of each bus, MW
-  arma::vec scheduled_;  // the same with what depends on the voltage
+  arma::vec P_;  // constant power of each bus, MW
   Bits sources_;
   // The start voltage of such a bus is the nominal tap of the last branch there. Where the taps differ: all of them.
   std::unordered_map<arma::uword, std::vector<std::pair<arma::uword, double>>> nominal_taps_;

@@ -2,16 +2,18 @@
 //
 //     S_devices = S into branches, converters and HVDC lines + S of the loads + losses of the shunts
 //
-// Where nothing is left free they deliver their set points. At a slack bus all machines take part: each starts from the
-// active power it is set to, and they share the rest by their ranges. The reactive power they share as a whole, all at
-// the same fraction of their ranges. So do, at a bus whose devices hold a voltage, the machines, continuous shunts and
-// HVDC lines that hold it; the others there keep their set points. Nothing runs at a bus without voltage.
+// Where nothing is left free they deliver what they are set to, and what the controls have settled (SettledControls).
+// At a slack bus all machines take part: each starts from that active power, and they share the rest by their ranges,
+// or by their sizes with `distributed_slack`. The reactive power they share as a whole, all at the same fraction of
+// their ranges. So do, at a bus whose devices hold a voltage, the machines, continuous shunts and HVDC lines that hold
+// it; the others there keep their set points. Nothing runs at a bus without voltage.
 
 #include "engine/simulations/power_flow/injection_results.hpp"
 
 #include <algorithm>
 #include <cmath>
 
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 
 namespace zelk {
@@ -34,9 +36,8 @@ Sharer between(double lower, double upper, arma::uword bus, double* output) {
 /// Shares each bus's total. Devices without limits take what the others leave, evenly; where nobody has a range all
 /// take part evenly.
 void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
-  constexpr double unlimited = 1e9;
   constexpr double no_range = 1e-12;
-  const auto has_limits = [](const Sharer& sharer) { return std::abs(sharer.range) < unlimited; };
+  const auto has_limits = [](const Sharer& sharer) { return std::abs(sharer.range) < unlimited_power; };
   struct Sums {
     int sharers = 0;
     int without_limits = 0;
@@ -70,16 +71,19 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
 
 /// The buses while their devices are gone through.
 struct Buses {
-  const std::vector<BusMode>& types;
+  const SettledControls& settled;
+  const PowerFlowOptions& options;
   arma::vec Vm;
   arma::cx_vec missing;  // MVA that the devices have to deliver beside those with a fixed output
   std::vector<Sharer> active;
   std::vector<Sharer> reactive;
 
   bool are_live(arma::sword bus) const { return bus >= 0 && Vm(static_cast<arma::uword>(bus)) > 0.0; }
-  bool is_slack(arma::uword bus) const { return types[bus] == BusMode::Slack; }
+  bool is_slack(arma::uword bus) const { return settled.types[bus] == BusMode::Slack; }
   /// The reactive power of the bus serves a voltage.
-  bool supports_voltage(arma::uword bus) const { return types[bus] == BusMode::PV || types[bus] == BusMode::P; }
+  bool supports_voltage(arma::uword bus) const {
+    return settled.types[bus] == BusMode::PV || settled.types[bus] == BusMode::P;
+  }
 };
 
 template <typename Values>
@@ -106,16 +110,17 @@ arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFl
 }
 
 /// The machines of one family. Only generators have a droop.
-void run_machines(const GeneratorData& machines, bool have_droop, const arma::vec& slack_per_installed_power,
-                  Buses& buses, arma::vec& p, arma::vec& q) {
+void run_machines(const GeneratorData& machines, bool have_droop, Buses& buses, arma::vec& p, arma::vec& q) {
   p.zeros(machines.nelm);
   q.zeros(machines.nelm);
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     if (!machines.active[i] || !buses.are_live(machines.bus_idx[i])) continue;
     const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
-    p[i] = machines.p[i] + slack_per_installed_power[bus] * machines.installed_p[i];
+    p[i] = machines.p[i] + buses.settled.slack_per_installed_power[bus] * machines.installed_p[i];
     if (buses.is_slack(bus)) {
-      buses.active.push_back({bus, p[i], machines.pmax[i] - machines.pmin[i], p[i], &p[i]});
+      const double range =
+          buses.options.distributed_slack ? machines.installed_p[i] : machines.pmax[i] - machines.pmin[i];
+      buses.active.push_back({bus, p[i], range, p[i], &p[i]});
       buses.reactive.push_back(between(machines.qmin[i], machines.qmax[i], bus, &q[i]));
       continue;
     }
@@ -133,18 +138,18 @@ void run_machines(const GeneratorData& machines, bool have_droop, const arma::ve
 }
 
 /// The converter stations of HVDC lines hold voltages like machines: `q` is what each delivers to its bus.
-void run_stations(const Flags& has_stations, const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax,
-                  Buses& buses, arma::vec& q) {
+void run_stations(const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax, Buses& buses, arma::vec& q) {
   q.zeros(ends.n_elem);
   for (std::size_t i = 0; i < ends.n_elem; ++i) {
-    if (!has_stations[i] || !buses.are_live(ends[i])) continue;
+    if (!buses.settled.has_stations[i] || !buses.are_live(ends[i])) continue;
     const auto bus = static_cast<arma::uword>(ends[i]);
     if (buses.supports_voltage(bus)) buses.reactive.push_back(between(qmin[i], qmax[i], bus, &q[i]));
   }
 }
 
 /// The reactive power of each shunt. Continuous shunts never leave their ranges; the others make up for it.
-arma::vec run_shunts(const ShuntData& shunts, const arma::cx_vec& Y, Buses& buses) {
+arma::vec run_shunts(const ShuntData& shunts, Buses& buses) {
+  const arma::cx_vec& Y = buses.settled.shunt_Y;
   arma::vec q(shunts.nelm, arma::fill::zeros);
   std::vector<Sharer> continuous;
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
@@ -173,7 +178,7 @@ arma::vec run_shunts(const ShuntData& shunts, const arma::cx_vec& Y, Buses& buse
 /// A neighbouring grid that holds a voltage feeds what the machines beside it cannot.
 void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   if (!arma::any(grids.controllable)) return;
-  Bits has_grid(buses.types.size());
+  Bits has_grid(buses.Vm.n_elem);
   for (std::size_t i = 0; i < grids.nelm; ++i) {
     if (grids.active[i] && grids.controllable[i] && grids.bus_idx[i] >= 0) has_grid[grids.bus_idx[i]] = true;
   }
@@ -185,19 +190,18 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
 
 }  // namespace
 
-void compute_injection_results(const NumericalCircuit& circuit, NumericPowerFlowResults& results) {
-  const SettledControls& controls = results.settled;
+void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowOptions& options,
+                               NumericPowerFlowResults& results) {
   const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
-  Buses buses{.types = controls.types, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
-  run_machines(circuit.generator_data, true, controls.slack_per_installed_power, buses, results.gen_p, results.gen_q);
-  run_machines(circuit.battery_data, false, controls.slack_per_installed_power, buses, results.battery_p,
-               results.battery_q);
+  Buses buses{.settled = results.settled, .options = options, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
+  run_machines(circuit.generator_data, true, buses, results.gen_p, results.gen_q);
+  run_machines(circuit.battery_data, false, buses, results.battery_p, results.battery_q);
   arma::vec q_from;
   arma::vec q_to;
-  run_stations(controls.has_stations, lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
-  run_stations(controls.has_stations, lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
-  const arma::vec shunt_q = run_shunts(circuit.shunt_data, controls.shunt_Y, buses);
+  run_stations(lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
+  run_stations(lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
+  const arma::vec shunt_q = run_shunts(circuit.shunt_data, buses);
 
   share_out(arma::real(buses.missing), buses.active);
   share_out(arma::imag(buses.missing), buses.reactive);

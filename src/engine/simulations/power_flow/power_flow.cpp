@@ -271,7 +271,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     mark_unsolved(results);
     logger.add_error("Not solved: the power flow leaves out what converters transfer");
   }
-  compute_injection_results(nc, results);
+  compute_injection_results(nc, options, results);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
   const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&

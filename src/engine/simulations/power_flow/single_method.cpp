@@ -132,29 +132,37 @@ void iterate(SolverType method, IslandProblem& problem, const LinkEnds& links, c
 
 /// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
 template <typename Run>
-void share_slack(IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options,
-                 NumericPowerFlowResults& results, Run&& run) {
+void share_slack(IslandProblem& problem, const PowerFlowOptions& options, NumericPowerFlowResults& results, Run&& run) {
   constexpr int most_rounds = 20;
-  std::optional<SolvedState> state = run();
+  // All but the slack buses deliver what is specified, whatever the AC equations say of linear voltages.
+  const auto solve = [&] {
+    std::optional<SolvedState> state = run();
+    if (!state) return state;
+    const arma::cx_vec specified = injections_at(problem.S, problem.I, problem.Y, state->Vm);
+    state->Scalc(problem.indices.no_slack) = specified(problem.indices.no_slack);
+    return state;
+  };
+  std::optional<SolvedState> state = solve();
+  results.converged = state.has_value();
   if (options.distributed_slack) {
-    SharedSlack slack(problem, links.P);
+    SharedSlack slack(problem);
     arma::cx_vec V;
     for (int round = 0; state && slack.act(problem, *state, V, results.logger) && round < most_rounds; ++round) {
-      state = run();
+      state = solve();
     }
+    results.converged = state && slack.agrees(problem, *state, results.logger);
     slack.leave(results.settled);
   }
-  results.converged = state.has_value();
   results.iterations = 1;
   const auto [error, worst_bus] = ac_mismatch(problem, results.V);
   results.norm_f = error;
   results.worst_bus = worst_bus;
 }
 
-void solve_dc(IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options, const arma::cx_vec& V0,
+void solve_dc(IslandProblem& problem, const PowerFlowOptions& options, const arma::cx_vec& V0,
               NumericPowerFlowResults& results) {
   Logger log;  // of the last round
-  share_slack(problem, links, options, results, [&]() -> std::optional<SolvedState> {
+  share_slack(problem, options, results, [&]() -> std::optional<SolvedState> {
     log = {};
     const auto solution = problem.devices.is_empty() ? solve_dc_power_flow(problem, V0, options.verbose)
                                                      : solve_linear_ac_dc(problem, V0, log);
@@ -168,9 +176,9 @@ void solve_dc(IslandProblem& problem, const LinkEnds& links, const PowerFlowOpti
   if (results.converged) finish_device_results(results, problem);
 }
 
-void solve_linear_ac(IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options,
-                     const arma::cx_vec& V0, NumericPowerFlowResults& results) {
-  share_slack(problem, links, options, results, [&]() -> std::optional<SolvedState> {
+void solve_linear_ac(IslandProblem& problem, const PowerFlowOptions& options, const arma::cx_vec& V0,
+                     NumericPowerFlowResults& results) {
+  share_slack(problem, options, results, [&]() -> std::optional<SolvedState> {
     const auto V = solve_lacpf(problem, V0, options.verbose);
     if (!V) return std::nullopt;
     finish_power_flow_results(results, problem.circuit, *problem.admittances, *V);
@@ -211,9 +219,9 @@ NumericPowerFlowResults solve_by(SolverType method, IslandProblem problem, const
     if (!is_supported(method, !problem.devices.is_empty())) {
       results.logger.add_error("Solver not supported in power flow mode", name);
     } else if (method == SolverType::DC) {
-      solve_dc(problem, links, options, V, results);
+      solve_dc(problem, options, V, results);
     } else if (method == SolverType::LACPF) {
-      solve_linear_ac(problem, links, options, V, results);
+      solve_linear_ac(problem, options, V, results);
     } else {
       iterate(method, problem, links, options, std::move(V), results);
     }

@@ -1,62 +1,82 @@
+// What is missing in an AC area are its losses, and its loads beyond the set points S of its machines. Each bus takes
+// over the part s of it that it has of the installed power:
+//
+//     missing = sum(Re(Scalc - S))      over all buses of the area
+//     S      += s missing
+//
+// The slack buses, whose power is free, are then left with their own part. Several of them share it as the angles ask.
+
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 
 #include <cmath>
+#include <format>
 
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 
 namespace zelk {
 
-SharedSlack::SharedSlack(const IslandProblem& problem, arma::vec P_links)
-    : P_links_(std::move(P_links)), Sbase_(problem.circuit.Sbase) {
-  arma::vec installed(problem.S.n_elem, arma::fill::zeros);
-  const auto add = [&](const GeneratorData& machines) {
-    for (std::size_t i = 0; i < machines.nelm; ++i) {
-      if (machines.active[i] && machines.bus_idx[i] >= 0) installed(machines.bus_idx[i]) += machines.installed_p[i];
-    }
+arma::vec slack_shares(const arma::vec& installed_power) {
+  constexpr double nothing = 1e-6;  // MW: more than sums keep by rounding when unlimited machines leave them
+  const double total = arma::accu(installed_power);
+  return total > nothing ? arma::vec(installed_power / total) : arma::vec();
+}
+
+SharedSlack::SharedSlack(const IslandProblem& problem) {
+  const arma::vec& installed = problem.circuit.bus_data.installed_power;
+  const auto is_slack = [&](arma::uword bus) {
+    return problem.indices.types[bus] == BusMode::Slack && !is_earthed_pole(problem, bus);
   };
-  add(problem.circuit.generator_data);
-  add(problem.circuit.battery_data);
-  for (const arma::uvec& buses : find_areas(problem.admittances->Ybus)) {
-    const double total = arma::accu(installed(buses));
-    arma::uvec slack_buses = arma::intersect(buses, problem.indices.vd);
-    if (slack_buses.is_empty() || is_earthed_pole(problem, slack_buses[0]) || !(total > 0.0) || !std::isfinite(total))
-      continue;
-    areas_.push_back({buses, std::move(slack_buses), installed(buses) / total, total});
+  for (arma::uvec& buses : find_areas(problem.admittances->Ybus)) {
+    arma::vec shares = slack_shares(installed(buses));
+    if (shares.is_empty() || std::ranges::none_of(buses, is_slack)) continue;
+    const double total = arma::accu(installed(buses)) / problem.circuit.Sbase;
+    areas_.push_back({std::move(buses), std::move(shares), total});
   }
 }
 
+namespace {
+
+/// Power that leaves each bus beyond what is specified there.
+arma::vec open_power(const IslandProblem& problem, const SolvedState& state) {
+  return arma::real(state.Scalc - injections_at(problem.S, problem.I, problem.Y, state.Vm));
+}
+
+}  // namespace
+
 bool SharedSlack::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  arma::vec delivered = arma::real(state.Scalc) - P_links_;
-  if (!problem.devices.is_empty()) delivered -= arma::real(problem.devices.injected);
+  const arma::vec open = open_power(problem, state);
   bool has_changed = false;
   for (Area& area : areas_) {
-    has_changed = area.act(problem, state, arma::accu(delivered(area.slack_buses))) || has_changed;
+    const double missing = arma::accu(open(area.buses));
+    if (std::abs(missing) <= state.noise) continue;
+    // Losses change with the flows. What the last step has covered per unit tells how large this one has to be.
+    const double covered = (area.missing - missing) / area.step;
+    area.step = missing / (covered > 0.5 && covered < 2.0 ? covered : 1.0);
+    area.missing = missing;
+    area.shared += area.step;
+    problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * area.step);
+    has_changed = true;
   }
   return has_changed;
 }
 
-bool SharedSlack::Area::act(IslandProblem& problem, const SolvedState& state, double delivered) {
-  double own_part = 0.0;
-  for (std::size_t i = 0; i < buses.n_elem; ++i) {
-    if (problem.indices.types[buses[i]] == BusMode::Slack) own_part += parts[i];
+bool SharedSlack::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
+  constexpr double next_to_nothing = 1e-5;
+  const arma::vec open = open_power(problem, state);
+  bool all = true;
+  for (const Area& area : areas_) {
+    const double missing = arma::accu(open(area.buses));
+    if (std::abs(missing) <= next_to_nothing) continue;
+    logger.add_error("The slack buses don't end at their part of what is missing in the area of",
+                     problem.circuit.bus_data.names[area.buses[0]],
+                     std::format("{:.4f} MW beyond it", missing * problem.circuit.Sbase), "0 MW", "Bus");
+    all = false;
   }
-  const double missing = delivered - P * own_part;
-  if (std::abs(missing) <= state.noise) return false;
-
-  // Losses change with P. The secant through the last two points foresees it.
-  const double slope = (missing - last_missing) / (P - last_P);
-  const double step = missing / (slope > -2.0 && slope < -0.5 ? -slope : 1.0);
-  last_P = P;
-  last_missing = missing;
-  P += step;
-  problem.S.elem(buses) += arma::conv_to<arma::cx_vec>::from(parts * step);
-  return true;
+  return all;
 }
 
 void SharedSlack::leave(SettledControls& settled) const {
-  for (const Area& area : areas_) {
-    settled.slack_per_installed_power.elem(area.buses).fill(area.P * Sbase_ / area.installed);
-  }
+  for (const Area& area : areas_) settled.slack_per_installed_power.elem(area.buses).fill(area.shared / area.installed);
 }
 
 }  // namespace zelk

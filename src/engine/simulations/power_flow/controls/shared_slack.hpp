@@ -4,39 +4,32 @@
 
 namespace zelk {
 
-/// Shares what the slack buses of each AC area deliver among its machines by their installed power.
-///
-/// With the part s_i of the area's installed power that stands at bus i, every bus delivers s_i P beside what is
-/// specified, and the slack buses, whose power is free, are to end at their own part of P:
-///
-///     P = Re(Scalc at the slack buses) + P sum(s_i at the others)
+/// The part of what is missing that each bus takes over, by its installed power in MW. Empty where there is none.
+arma::vec slack_shares(const arma::vec& installed_power);
+
+/// Shares what is missing in each AC area among its machines, by their installed power.
 class SharedSlack final : public Control {
  public:
-  /// `P_links` is what HVDC lines feed into each bus, per unit: the slack delivers what they take from it.
-  SharedSlack(const IslandProblem& problem, arma::vec P_links);
+  explicit SharedSlack(const IslandProblem& problem);
 
   bool is_empty() const override { return areas_.empty(); }
+  double accuracy() const override { return 1e-6; }
 
-  /// Takes the power over that the others still have to deliver. True when the problem has changed.
+  /// Lets all machines take over their part of what only the slack buses deliver so far.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  bool agrees(const IslandProblem&, const SolvedState&, Logger&) const override { return true; }
+  bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
   void leave(SettledControls& settled) const override;
 
  private:
   struct Area {
     arma::uvec buses;
-    arma::uvec slack_buses;
-    arma::vec parts;   // of its buses
-    double installed;  // MW
-    double P = 0.0;
-    double last_P = 0.0;
-    double last_missing = 0.0;
-
-    bool act(IslandProblem& problem, const SolvedState& state, double delivered);
+    arma::vec shares;
+    double installed;
+    double shared = 0.0;
+    double step = 0.0;     // the last one
+    double missing = 0.0;  // before it
   };
 
-  arma::vec P_links_;
-  double Sbase_;
   std::vector<Area> areas_;
 };
 
