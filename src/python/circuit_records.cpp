@@ -42,7 +42,13 @@ void def_column(Class& cls, const char* name, std::vector<E> Record::* column) {
     }
     return record.*column;
   };
-  cls.def_property(name, read, [column](Record& record, std::vector<E> values) { record.*column = std::move(values); });
+  cls.def_property(name, read, [column](Record& record, std::vector<E> values) {
+    if constexpr (std::is_same_v<E, BusMode>) {
+      record.set_types(std::move(values));
+    } else {
+      record.*column = std::move(values);
+    }
+  });
 }
 
 template <typename Record, typename... Base>

@@ -88,7 +88,7 @@ TEST_CASE("of units at several buses that regulate one, the first holds it and t
   Logger logger;
   const NumericalCircuit circuit = compile(grid, logger);
   CHECK(circuit.bus_data.bus_types == std::vector{Slack, P, PQV, PQ});
-  CHECK(arma::all(find_bus_control(circuit, given_bus_types(circuit)).regulated_bus == arma::ivec{-1, 2, -1, -1}));
+  CHECK(arma::all(find_bus_control(circuit, circuit.bus_data.given_types).regulated_bus == arma::ivec{-1, 2, -1, -1}));
   REQUIRE(logger.entries.size() == 1);
   CHECK(logger.entries[0].device == "B4");
   CHECK(logger.entries[0].value == "B3");
@@ -141,9 +141,9 @@ TEST_CASE("events change the types that follow from devices, not those that a ca
     circuit.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = device, .value = 0.0})});
     return circuit.bus_data.bus_types;
   };
-  circuit.bus_data.set_type(2, P);
-  CHECK(switch_off(grid.external_grids[0]->idtag.c_str()) == std::vector{Slack, PQ, P});
-  CHECK(switch_off(grid.generators[0]->idtag.c_str()) == std::vector{Slack, PQ, P});
+  circuit.bus_data.set_type(2, PQ);
+  CHECK(switch_off(grid.external_grids[0]->idtag.c_str()) == std::vector{Slack, PQ, PQ});
+  CHECK(switch_off(grid.generators[0]->idtag.c_str()) == std::vector{Slack, PQ, PQ});
 }
 
 TEST_CASE("only what can hold an angle is a source") {

@@ -19,7 +19,9 @@ struct BusData {
   arma::vec angle_min;
   arma::vec angle_max;
   arma::vec cost_a;
-  std::vector<BusMode> bus_types;  // 0: not set yet
+  std::vector<BusMode> bus_types;    // 0: not set yet
+  std::vector<BusMode> given_types;  // by the grid or a script; 0: the type follows from the devices, see bus_types.hpp
+  arma::vec set_points;              // what the device that holds the voltage asks for, 0: none. `Vbus` may differ.
   Bits is_p_controlled;
   Bits is_q_controlled;
   Bits is_va_controlled;
@@ -40,8 +42,12 @@ struct BusData {
   /// Refuses a position beyond the end with std::out_of_range.
   std::string get_name(std::size_t i) const { return names[i]; }
   void set_va_controlled(std::size_t i, bool flag) { is_va_controlled.at(i) = flag; }
-  /// Gives bus i a type and the control flags that go with it. On a DC bus the angle is what stands still.
+  /// Gives bus i a type, whatever its devices want.
   void set_type(std::size_t i, BusMode type);
+  /// Does so where the types differ from the present ones.
+  void set_types(std::vector<BusMode> types);
+  /// Writes a type, given or not, and the control flags that go with it. On a DC bus the angle is what stands still.
+  void write_type(std::size_t i, BusMode type);
 
   static constexpr auto fields() {
     using B = BusData;
@@ -58,6 +64,8 @@ struct BusData {
         field(&B::angle_max, "angle_max", 3.14),
         field(&B::cost_a, "cost_a"),
         field(&B::bus_types, "bus_types"),
+        hidden(&B::given_types, "given_types"),
+        hidden(&B::set_points, "set_points"),
         field(&B::is_p_controlled, "is_p_controlled"),
         field(&B::is_q_controlled, "is_q_controlled"),
         field(&B::is_va_controlled, "is_va_controlled"),

@@ -12,7 +12,6 @@
 #include "engine/compiler/bus_types.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "engine/core/logger.hpp"
@@ -31,6 +30,7 @@ class VoltageHolders {
     std::ranges::replace(control_.types, BusMode{}, BusMode::PQ);
     control_.regulated_bus.set_size(buses_.nbus);
     control_.regulated_bus.fill(-1);
+    control_.set_points.zeros(buses_.nbus);
     feed(circuit.load_data);
     regulate(circuit.load_data, [](const LoadData& grids, std::size_t k) { return grids.vm[k]; });
     regulate(circuit.shunt_data, [](const ShuntData& shunts, std::size_t k) { return shunts.vset[k]; });
@@ -52,7 +52,7 @@ class VoltageHolders {
       if (!grids.is_slack[k] || !grids.active[k] || grids.bus_idx[k] < 0) continue;
       const auto bus = static_cast<std::size_t>(grids.bus_idx[k]);
       if (given_[bus] == BusMode{}) control_.types[bus] = BusMode::Slack;
-      control_.magnitudes.push_back({bus, buses_.names[bus], grids.vm[k]});
+      hold_magnitude({bus, buses_.names[bus], grids.vm[k]});
       control_.angles.push_back({bus, buses_.names[bus], grids.va[k]});
     }
   }
@@ -100,7 +100,7 @@ class VoltageHolders {
     } else if (type == ConverterControlType::Vm_ac || type == ConverterControlType::Vm_dc) {
       raise(&BusData::is_p_controlled);
       raise(&BusData::is_vm_controlled);
-      control_.magnitudes.push_back({target, converters.names[k], value});
+      hold_magnitude({target, converters.names[k], value});
     }
   }
 
@@ -109,11 +109,17 @@ class VoltageHolders {
     const auto bus = static_cast<std::size_t>(own);
     const std::size_t target = wanted >= 0 && can_reach(bus, wanted) ? wanted : own;
     if (serves(bus, target)) {
-      control_.magnitudes.push_back({target, buses_.names[bus], vset});
+      hold_magnitude({target, buses_.names[bus], vset});
     } else if (logger_) {
       logger_->add_warning("Voltage set point left out: another unit came first", buses_.names[bus],
                            buses_.names[target]);
     }
+  }
+
+  void hold_magnitude(const VoltageSetPoint& set_point) {
+    control_.magnitudes.push_back(set_point);
+    double& held = control_.set_points[set_point.bus];
+    if (held == 0.0 && is_voltage(set_point.value)) held = set_point.value;
   }
 
   /// An angle reference cannot give up its voltage, a bus that is out of service has none to regulate, and one whose
@@ -150,28 +156,29 @@ BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<B
   return VoltageHolders(circuit, given, logger, island_of_bus).control();
 }
 
-void BusControl::apply_to(BusData& buses) const {
-  for (std::size_t i = 0; i < types.size(); ++i) {
-    if (buses.bus_types[i] != types[i]) buses.set_type(i, types[i]);
+void take_new_set_points(const arma::vec& before, const arma::vec& now, arma::cx_vec& V) {
+  for (std::size_t i = 0; i < now.n_elem; ++i) {
+    if (now[i] != before[i] && now[i] > 0.0) V[i] = std::polar(now[i], std::arg(V[i]));
   }
-  for (const std::size_t bus : buses_of_converters) buses.set_type(bus, types[bus]);
-  for (const auto& [flag, bus] : raised) (buses.*flag)[bus] = true;
 }
 
-std::vector<BusMode> given_bus_types(const NumericalCircuit& circuit) {
-  const std::vector<BusMode>& types = circuit.bus_data.bus_types;
-  const std::vector<BusMode> none(types.size());
-  const std::vector<BusMode> without_slack = find_bus_control(circuit, none).types;
-  std::vector<BusMode> given(types.size());
+void BusControl::apply_to(BusData& buses) const {
   for (std::size_t i = 0; i < types.size(); ++i) {
-    if (types[i] == BusMode::Slack && without_slack[i] != BusMode::Slack) given[i] = BusMode::Slack;
+    if (buses.bus_types[i] != types[i]) buses.write_type(i, types[i]);
   }
-  // A slack bus changes what the units around it may do.
-  const std::vector<BusMode> by_records = find_bus_control(circuit, given).types;
-  for (std::size_t i = 0; i < types.size(); ++i) {
-    if (types[i] != by_records[i]) given[i] = types[i];
+  for (const std::size_t bus : buses_of_converters) buses.write_type(bus, types[bus]);
+  for (const auto& [flag, bus] : raised) (buses.*flag)[bus] = true;
+  take_new_set_points(buses.set_points, set_points, buses.Vbus);
+  buses.set_points = set_points;
+}
+
+void keep_voltages_of(const HvdcData& lines, const Flags& some, BusData& buses) {
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    if (!some[k]) continue;
+    for (const arma::sword bus : {lines.F[k], lines.T[k]}) {
+      if (bus >= 0 && buses.bus_types[bus] == BusMode::PV) buses.given_types[bus] = BusMode::PV;
+    }
   }
-  return given;
 }
 
 // Sources
@@ -230,7 +237,7 @@ std::vector<BusMode> types_with_slack(const NumericalCircuit& island, const arma
   std::iota(buses.begin(), buses.end(), arma::uword{0});
   const auto slack = strongest_source(buses, buses_of_units(island), P);
   if (!slack) return types;
-  std::vector<BusMode> given = given_bus_types(island);
+  std::vector<BusMode> given = island.bus_data.given_types;
   given[*slack] = BusMode::Slack;
   return find_bus_control(island, given).types;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,7 @@ struct VoltageSetPoint {
 struct BusControl {
   std::vector<BusMode> types;
   arma::ivec regulated_bus;  // the bus whose voltage the reactive power of each one holds, -1: none
+  arma::vec set_points;      // of the device that holds the voltage of each bus, 0: none
   // In the order in which the devices come: the first one of a bus holds.
   std::vector<VoltageSetPoint> magnitudes;
   std::vector<VoltageSetPoint> angles;
@@ -33,23 +35,24 @@ struct BusControl {
   std::vector<std::size_t> buses_of_converters;  // in service or not
   std::vector<RaisedFlag> raised;
 
-  /// Writes types and flags where they differ.
+  /// Writes types, flags and voltages where they differ.
   void apply_to(BusData& buses) const;
 };
 
-/// The types that do not follow from the records, such as a slack bus or what a script has set; BusMode{} elsewhere.
-/// Whoever changes a circuit asks for them first, and finds the others anew afterwards:
-///
-///     const auto given = given_bus_types(circuit);
-///     ... units switched, buses merged ...
-///     find_bus_control(circuit, given).apply_to(circuit.bus_data);
-std::vector<BusMode> given_bus_types(const NumericalCircuit& circuit);
+inline bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
 
-/// The types of all buses, as the devices in service and the given types want them. Where `island_of_bus` names
-/// islands, no unit regulates a bus of another one. Units that may not hold the voltage they ask for go to the logger,
-/// if any.
+/// A bus stands at the set point of the device that holds it: where this is another one than before, the voltage
+/// follows.
+void take_new_set_points(const arma::vec& before, const arma::vec& now, arma::cx_vec& V);
+
+/// The types of all buses, as the devices in service and the given types want them. Whoever switches units or merges
+/// buses finds them anew. Where `island_of_bus` names islands, no unit regulates a bus of another one. Units that may
+/// not hold the voltage they ask for go to the logger, if any.
 BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given,
                             Logger* logger = nullptr, const arma::ivec& island_of_bus = {});
+
+/// Gives the voltages that some HVDC lines hold to their buses, for those who solve these without the lines.
+void keep_voltages_of(const HvdcData& lines, const Flags& some, BusData& buses);
 
 /// The buses that can hold the angle of the AC area in which they stand: slack buses, those of machines, batteries and
 /// external grids that hold a voltage, and those whose angle a converter holds. An area without any has no source,

@@ -144,13 +144,13 @@ NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector
     });
   }
   circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
-  std::vector<BusMode> given = circuit.bus_data.bus_types;
-  std::ranges::replace(given, BusMode::PQ, BusMode{});
-  merge_buses(circuit, given);
+  merge_buses(circuit);
   add_up_at_buses(circuit);
   // Only now is it known what holds the voltage of each bus.
-  const BusControl control = find_bus_control(circuit, given, &logger);
-  control.apply_to(circuit.bus_data);
+  BusData& buses = circuit.bus_data;
+  const BusControl control = find_bus_control(circuit, buses.given_types, &logger);
+  buses.set_points = control.set_points;
+  control.apply_to(buses);
   if (!compilation_->options.use_stored_guess) set_start_voltages(circuit, control, grid, logger);
   return circuit;
 }

@@ -22,7 +22,9 @@ void compile_buses(Compilation& c) {
     data.is_dc[i] = bus.is_dc;
     data.areas[i] = area_position[bus.area];
     data.substations[i] = substation_position[bus.substation];
-    data.set_type(i, c.at(bus.is_slack) ? BusMode::Slack : BusMode::PQ);
+    const bool is_slack = c.at(bus.is_slack);
+    data.given_types[i] = is_slack ? BusMode::Slack : BusMode{};
+    data.write_type(i, is_slack ? BusMode::Slack : BusMode::PQ);
   });
 }
 

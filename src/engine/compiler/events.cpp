@@ -1,4 +1,3 @@
-#include <optional>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -35,7 +34,8 @@ class EventApplier {
       }
       add_injection(k, kind, 1.0);
     }
-    if (given_types_) find_bus_control(circuit_, *given_types_).apply_to(circuit_.bus_data);
+    BusData& buses = circuit_.bus_data;
+    if (changes_types_) find_bus_control(circuit_, buses.given_types).apply_to(buses);
     return std::move(change_);
   }
 
@@ -53,14 +53,18 @@ class EventApplier {
   void switch_device(std::size_t k, DeviceKindCode kind, bool on) {
     std::int32_t& active = active_flags(kind)(k);
     if ((active != 0) == on) return;
-    if (!given_types_ && holds_voltage(k, kind)) given_types_ = given_bus_types(circuit_);
     active = on;
-    const auto count_power = [&](const GeneratorData& units) {
+    changes_types_ = changes_types_ || holds_voltage(k, kind);
+    BusData& buses = circuit_.bus_data;
+    const auto tell_bus = [&](const GeneratorData& units) {
       if (units.bus_idx(k) < 0) return;
-      circuit_.bus_data.installed_power(units.bus_idx(k)) += on ? units.installed_p(k) : -units.installed_p(k);
+      buses.installed_power(units.bus_idx(k)) += on ? units.installed_p(k) : -units.installed_p(k);
+      // Where a script has said that the bus is held, its units hold it, no longer than they run.
+      BusMode& given = buses.given_types[units.bus_idx(k)];
+      if (units.controllable(k) && given == BusMode::PV) given = BusMode{};
     };
-    if (kind == DeviceKindCode::Generator) count_power(circuit_.generator_data);
-    if (kind == DeviceKindCode::Battery) count_power(circuit_.battery_data);
+    if (kind == DeviceKindCode::Generator) tell_bus(circuit_.generator_data);
+    if (kind == DeviceKindCode::Battery) tell_bus(circuit_.battery_data);
   }
 
   bool holds_voltage(std::size_t k, DeviceKindCode kind) const {
@@ -106,7 +110,7 @@ class EventApplier {
   NumericalCircuit& circuit_;
   bool revert_;
   arma::vec change_;
-  std::optional<std::vector<BusMode>> given_types_;  // once a device that holds a voltage has been switched
+  bool changes_types_ = false;  // some device that holds a voltage has been switched
 };
 
 }  // namespace

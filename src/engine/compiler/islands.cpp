@@ -142,10 +142,15 @@ class IslandCutter {
  public:
   IslandCutter(const NumericalCircuit& whole, const IslandPlan& plan, Logger& logger)
       : whole_(whole), plan_(plan), logger_(logger) {
-    if (regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
-        regulates_other_island(whole.shunt_data)) {
-      part_buses();
+    const bool regulates = regulates_other_island(whole.generator_data) ||
+                           regulates_other_island(whole.battery_data) || regulates_other_island(whole.shunt_data);
+    const Flags lines = lines_between_islands();
+    if (!regulates && !arma::any(lines)) return;
+    parted_buses_ = whole.bus_data;
+    if (regulates) {
+      find_bus_control(whole, whole.bus_data.given_types, nullptr, plan.island_of_bus).apply_to(*parted_buses_);
     }
+    keep_voltages_of(whole.hvdc_data, lines, *parted_buses_);
   }
 
   NumericalCircuit cut(std::size_t i) const {
@@ -182,20 +187,6 @@ class IslandCutter {
   }
 
  private:
-  /// A unit that held the voltage of a bus in another island holds that of its own bus from now on, at its set point.
-  void part_buses() {
-    const std::vector<BusMode>& types = whole_.bus_data.bus_types;
-    const BusControl control = find_bus_control(whole_, given_bus_types(whole_), nullptr, plan_.island_of_bus);
-    parted_buses_ = whole_.bus_data;
-    control.apply_to(*parted_buses_);
-    for (const VoltageSetPoint& set_point : control.magnitudes | std::views::reverse) {
-      const std::size_t bus = set_point.bus;
-      const bool is_new = types[bus] != BusMode::PV && control.types[bus] == BusMode::PV;
-      if (!is_new || !(set_point.value > 0.0) || !std::isfinite(set_point.value)) continue;
-      parted_buses_->Vbus[bus] = std::polar(set_point.value, std::arg(parted_buses_->Vbus[bus]));
-    }
-  }
-
   template <typename Units>
   bool regulates_other_island(const Units& units) const {
     for (std::size_t k = 0; k < units.nelm; ++k) {
@@ -204,6 +195,15 @@ class IslandCutter {
       if (holds && plan_.island_of(units.bus_idx[k]) != plan_.island_of(target)) return true;
     }
     return false;
+  }
+
+  Flags lines_between_islands() const {
+    const HvdcData& lines = whole_.hvdc_data;
+    Flags between = lines.active;
+    for (std::size_t k = 0; k < lines.nelm; ++k) {
+      if (plan_.island_of(lines.F[k]) == plan_.island_of(lines.T[k])) between[k] = 0;
+    }
+    return between;
   }
 
   void report_lost_buses(const VscData& vsc) const {
@@ -219,7 +219,7 @@ class IslandCutter {
   const NumericalCircuit& whole_;
   const IslandPlan& plan_;
   Logger& logger_;
-  std::optional<BusData> parted_buses_;  // where units have lost the bus that they regulated
+  std::optional<BusData> parted_buses_;  // where devices hold other voltages than in the whole
 };
 
 NumericalCircuit NumericalCircuit::get_island(const arma::uvec& bus_idx, Logger& logger) const {

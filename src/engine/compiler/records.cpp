@@ -10,7 +10,28 @@ namespace zelk {
 
 BusData::BusData(std::uint64_t nbus) : nbus(nbus) { fill_columns(*this, nbus); }
 
+namespace {
+
+/// P and PQV come in pairs, which units alone can make.
+BusMode without_units(BusMode type) { return type == BusMode::P || type == BusMode::PQV ? BusMode{} : type; }
+
+}  // namespace
+
 void BusData::set_type(std::size_t i, BusMode type) {
+  given_types.at(i) = without_units(type);
+  write_type(i, type);
+}
+
+void BusData::set_types(std::vector<BusMode> types) {
+  bus_types.resize(types.size());
+  given_types.resize(types.size());
+  for (std::size_t i = 0; i < types.size(); ++i) {
+    if (types[i] != bus_types[i]) given_types[i] = without_units(types[i]);
+  }
+  bus_types = std::move(types);
+}
+
+void BusData::write_type(std::size_t i, BusMode type) {
   const bool dc = is_dc(i) != 0;
   const bool slack = type == BusMode::Slack;
   const bool keeps_q = type == BusMode::PQ || type == BusMode::PQV;

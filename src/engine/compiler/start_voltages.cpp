@@ -12,8 +12,6 @@ namespace {
 
 std::string text(double value) { return std::format("{:f}", value); }
 
-bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
-
 class StartVoltages {
  public:
   StartVoltages(BusData& buses, Logger& logger)

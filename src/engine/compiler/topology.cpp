@@ -43,7 +43,7 @@ class Links {
   std::vector<arma::uword> T_;
 };
 
-/// Among buses that become one, the one with the most control gives the type.
+/// Among buses that become one, the one with the most control counts.
 int control_rank(const BusData& buses, std::size_t i) {
   const bool q = buses.is_q_controlled[i];
   if (buses.is_va_controlled[i]) return buses.is_vm_controlled[i] ? 6 : 5;
@@ -65,16 +65,12 @@ std::size_t leading_bus(const BusData& buses, const arma::uvec& group) {
 }
 
 /// Lets the first bus of the group stand for all of them.
-void merge_group(BusData& buses, const arma::uvec& group, std::vector<BusMode>& given) {
+void merge_group(BusData& buses, const arma::uvec& group) {
   const std::size_t first = group[0];
   const std::size_t leader = leading_bus(buses, group);
-  given[first] = given[leader];
-  buses.bus_types[first] = buses.bus_types[leader];
+  buses.given_types[first] = buses.given_types[leader];
   buses.Vbus[first] = buses.Vbus[leader];
-  for (Bits* flags :
-       {&buses.is_p_controlled, &buses.is_q_controlled, &buses.is_va_controlled, &buses.is_vm_controlled}) {
-    (*flags)[first] = (*flags)[leader];
-  }
+  buses.set_points[first] = buses.set_points[leader];
   for (std::size_t i = 1; i < group.n_elem; ++i) {
     const std::size_t bus = group[i];
     buses.active[bus] = 0;
@@ -124,13 +120,13 @@ std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency,
   return islands;
 }
 
-MergedBuses merge_buses(NumericalCircuit& circuit, std::vector<BusMode>& given) {
+int merge_buses(NumericalCircuit& circuit) {
   const PassiveBranchData& branches = circuit.passive_branch_data;
   BusData& buses = circuit.bus_data;
   Flags closed = circuit.get_conducting_branches();
   for (std::size_t k = 0; k < closed.n_elem; ++k) closed[k] *= branches.reducible[k];
-  MergedBuses merged{.n_branches = arma::accu(closed), .buses = {}};
-  if (merged.n_branches == 0) return merged;
+  const int n_closed = arma::accu(closed);
+  if (n_closed == 0) return 0;
 
   Links links;
   links.add(branches, closed);
@@ -143,8 +139,7 @@ MergedBuses merge_buses(NumericalCircuit& circuit, std::vector<BusMode>& given) 
       merged_into[bus] = group[0];
       whole_circuit[buses.original_idx[bus]] = buses.original_idx[group[0]];
     }
-    merge_group(buses, group, given);
-    merged.buses.push_back(group[0]);
+    merge_group(buses, group);
   }
   for_each_record([&](const auto& record) { remap_buses(circuit.*record.data, merged_into); });
   translate_positions(circuit.active_branch_data.tap_controlled_buses, [&](arma::sword bus) {
@@ -158,23 +153,14 @@ MergedBuses merge_buses(NumericalCircuit& circuit, std::vector<BusMode>& given) 
     circuit.bus_map = std::move(merged_into);
   }
   circuit.branches_reduced = true;
-  return merged;
+  return n_closed;
 }
 
 int NumericalCircuit::process_reducible_branches() {
   check();
-  std::vector<BusMode> given = given_bus_types(*this);
-  const MergedBuses merged = merge_buses(*this, given);
-  if (merged.n_branches == 0) return 0;
-  const BusControl control = find_bus_control(*this, given);
-  control.apply_to(bus_data);
-  // A slack bus without units of its own takes the set point of one behind the switch.
-  for (const VoltageSetPoint& set_point : control.magnitudes | std::views::reverse) {
-    const bool is_slack = bus_data.bus_types[set_point.bus] == BusMode::Slack;
-    if (!is_slack || !(set_point.value > 0.0) || !std::ranges::contains(merged.buses, set_point.bus)) continue;
-    bus_data.Vbus[set_point.bus] = std::polar(set_point.value, std::arg(bus_data.Vbus[set_point.bus]));
-  }
-  return merged.n_branches;
+  const int n_closed = merge_buses(*this);
+  if (n_closed > 0) find_bus_control(*this, bus_data.given_types).apply_to(bus_data);
+  return n_closed;
 }
 
 }  // namespace zelk

@@ -37,7 +37,7 @@ class GivenOperation {
     }
     // Each area of its own needs a slack bus.
     const arma::uvec marked = arma::find(nc_.bus_data.is_dc);
-    if (!marked.is_empty()) nc_.bus_data.bus_types[marked[0]] = BusMode::Slack;
+    if (!marked.is_empty()) nc_.bus_data.set_type(marked[0], BusMode::Slack);
     nc_.bus_data.Vbus = results.voltage.col(0);
 
     S_ = -nc_.load_data.get_injections_per_bus();

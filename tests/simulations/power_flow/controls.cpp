@@ -434,3 +434,12 @@ TEST_CASE("a unit that is cut off from the bus it regulates holds its set point 
   CHECK(std::abs(results.V[1]) == doctest::Approx(1.03));
   CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
 }
+
+TEST_CASE("once a tie opens, what a unit beyond it asked for no longer counts") {
+  MultiCircuit grid = chain(3);
+  add_generator(grid, {.bus = grid.buses[2], .vset = 1.04})->control_bus.fill(grid.buses[1]);
+  add_generator(grid, {.bus = grid.buses[1], .vset = 1.01});
+  CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.04));
+  grid.lines[1]->active.fill(false);
+  CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.01));
+}

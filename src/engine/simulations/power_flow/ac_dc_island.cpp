@@ -41,7 +41,7 @@ class References {
         V0_(V0),
         logger_(logger),
         sources_(find_sources(island)),
-        given_(given_bus_types(island)),
+        given_(island.bus_data.given_types),
         holds_angle_(island.bus_data.nbus),
         holds_dc_voltage_(island.bus_data.nbus) {
     const VscData& converters = island.vsc_data;
@@ -67,7 +67,7 @@ class References {
 
   std::vector<BusMode> types() const {
     BusControl control = find_bus_control(island_, given_);
-    take_new_set_points(island_, control, V0_);
+    take_new_set_points(island_.bus_data.set_points, control.set_points, V0_);
     return std::move(control.types);
   }
 

@@ -169,14 +169,10 @@ void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, N
   for (std::size_t i = 0; i < buses.n_elem; ++i) settled.types[buses[i]] = part.settled.types[i];
 }
 
-/// The start of an island's buses. Where cutting the circuit has given a bus a set point, it counts.
-arma::cx_vec island_start(const NumericalCircuit& circuit, const NumericalCircuit& island, const arma::cx_vec& V0) {
-  const arma::uvec& buses = island.bus_data.original_idx;
-  arma::cx_vec V = V0.elem(buses);
-  for (std::size_t i = 0; i < buses.n_elem; ++i) {
-    const bool is_new = island.bus_data.is_vm_controlled[i] && !circuit.bus_data.is_vm_controlled[buses[i]];
-    if (is_new) V[i] = std::polar(std::abs(island.bus_data.Vbus[i]), std::arg(V[i]));
-  }
+/// The start of an island's buses. What units beyond its borders asked for no longer counts.
+arma::cx_vec island_start(const BusData& whole, const BusData& island, const arma::cx_vec& V0) {
+  arma::cx_vec V = V0.elem(island.original_idx);
+  take_new_set_points(whole.set_points.elem(island.original_idx), island.set_points, V);
   return V;
 }
 
@@ -189,6 +185,7 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
   std::optional<NumericalCircuit> joined;  // with the lines alone that join islands
   if (arma::any(links.joining)) {
     joined = nc;
+    keep_voltages_of(nc.hvdc_data, nc.hvdc_data.active - links.joining, joined->bus_data);
     joined->hvdc_data.active = links.joining;
   }
   const NumericalCircuit& circuit = joined ? *joined : nc;
@@ -201,7 +198,7 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
     const LinkEnds ends = links.at(buses);
-    arma::cx_vec start = island_start(circuit, island, V0);
+    arma::cx_vec start = island_start(circuit.bus_data, island.bus_data, V0);
     const NumericPowerFlowResults part =
         moves && needs_device_equations(island, options) && has_source(island)
             ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options, std::move(start),

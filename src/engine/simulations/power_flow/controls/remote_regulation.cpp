@@ -9,7 +9,7 @@ namespace zelk {
 
 arma::ivec find_regulated_buses(const NumericalCircuit& island, const SimulationIndices& buses) {
   if (buses.p.is_empty()) return arma::ivec(buses.types.size(), arma::fill::value(-1));
-  std::vector<BusMode> given = given_bus_types(island);
+  std::vector<BusMode> given = island.bus_data.given_types;
   for (const auto bus : buses.vd) given[bus] = BusMode::Slack;
   return find_bus_control(island, given).regulated_bus;
 }
@@ -92,26 +92,16 @@ void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma:
   if (!island.bus_data.is_vm_controlled[bus]) V0[bus] = given;
 }
 
-void take_new_set_points(const NumericalCircuit& island, const BusControl& control, arma::cx_vec& V0) {
-  const std::vector<BusMode>& before = island.bus_data.bus_types;
-  for (const auto& [bus, device, value] : control.magnitudes | std::views::reverse) {
-    const bool was_free = before[bus] == BusMode::P || before[bus] == BusMode::PQ;
-    const bool is_held = control.types[bus] == BusMode::Slack || control.types[bus] == BusMode::PV;
-    if (was_free && is_held && value > 0.0 && std::isfinite(value)) {
-      V0[bus] = std::polar(value, std::arg(V0[bus]));
-    }
-  }
-}
-
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
-  std::optional<std::vector<BusMode>> given;
+  const BusData& before = island.bus_data;
+  std::vector<BusMode> given = before.given_types;
   for (const auto bus : buses.vd) {
-    if (island.bus_data.bus_types[bus] == BusMode::Slack) continue;
+    if (before.bus_types[bus] == BusMode::Slack) continue;
     hold_reference(island, bus, arma::regspace<arma::uvec>(0, V0.n_elem - 1), V0);
-    if (!given) given = given_bus_types(island);
-    (*given)[bus] = BusMode::Slack;
+    given[bus] = BusMode::Slack;
   }
-  if (given) take_new_set_points(island, find_bus_control(island, *given), V0);
+  if (given == before.given_types) return;
+  take_new_set_points(before.set_points, find_bus_control(island, given).set_points, V0);
 }
 
 }  // namespace zelk

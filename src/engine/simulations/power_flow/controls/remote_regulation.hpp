@@ -19,11 +19,8 @@ void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx
 /// buses of its area turn with it.
 void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma::uvec& area, arma::cx_vec& V0);
 
-/// A unit cannot regulate a bus that became slack, nor another from there: it holds the voltage of its own bus, which
-/// takes over the set point.
-void take_new_set_points(const NumericalCircuit& island, const BusControl& control, arma::cx_vec& V0);
-
-/// Both, for the slack buses that an island has chosen.
+/// So do the slack buses that an island has chosen. A unit cannot regulate such a bus, nor another from there: it holds
+/// the voltage of its own.
 void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0);
 
 }  // namespace zelk

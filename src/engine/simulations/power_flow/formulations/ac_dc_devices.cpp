@@ -6,14 +6,13 @@
 #include <format>
 #include <unordered_map>
 
+#include "engine/compiler/bus_types.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/core/units.hpp"
 
 namespace zelk {
 
 namespace {
-
-bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
 
 /// One of the two controls of a converter, with its powers in MW and MVAr.
 struct ConverterWish {
