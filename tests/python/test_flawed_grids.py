@@ -51,6 +51,20 @@ def test_an_operation_of_unknown_cost_is_not_the_cheapest():
     assert "Not solved: 'plant' has no number as its cost_0" in messages(results)
 
 
+@pytest.mark.parametrize("Branch, unknown", [(pz.DcLine, "R"), (pz.Line, "X"), (pz.Transformer2W, "X")])
+def test_a_branch_of_unknown_impedance_is_no_short_circuit(Branch, unknown):
+    grid = pz.MultiCircuit()
+    station, town = (pz.Bus(name=name, is_slack=name == "station", is_dc=Branch is pz.DcLine) for name in ("station", "town"))
+    for bus in (station, town):
+        grid.add_bus(bus)
+    add = {pz.DcLine: grid.add_dc_line, pz.Line: grid.add_line, pz.Transformer2W: grid.add_transformer}[Branch]
+    add(Branch(nt=1, bus_from=station, bus_to=town, name="road", **{unknown.lower(): NAN}))
+    grid.add_load(pz.Load(nt=1, bus=town, P=10.0))
+    results = pz.multi_island_pf(grid)
+    assert results.converged_values.tolist() == [0]
+    assert f"Not solved: 'road' has no number as its {unknown}" in messages(results)
+
+
 @pytest.mark.parametrize("power", ["P", "Q"])
 def test_endless_power_is_no_solution(power):
     grid = village()

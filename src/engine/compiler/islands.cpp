@@ -142,8 +142,8 @@ class IslandCutter {
  public:
   IslandCutter(const NumericalCircuit& whole, const IslandPlan& plan, Logger& logger)
       : whole_(whole), plan_(plan), logger_(logger) {
-    const bool regulates = regulates_other_island(whole.generator_data) ||
-                           regulates_other_island(whole.battery_data) || regulates_other_island(whole.shunt_data);
+    const bool regulates = regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
+                           regulates_other_island(whole.shunt_data);
     const Flags lines = lines_between_islands();
     if (!regulates && !arma::any(lines)) return;
     parted_buses_ = whole.bus_data;
