@@ -58,6 +58,12 @@ bool DeviceLimits::has_influence(const DeviceControl& control, const arma::vec& 
   return std::abs(formulation_.slope(control.wanted, dx)) >= control.least_influence * arma::abs(dx).max();
 }
 
+/// Whether a device that gives up what it wants for a limit ends where that limit is to blame. A limit of the current
+/// may lower a voltage, but never raise it. `dx` answers to more of what the device wants.
+bool DeviceLimits::helps(const DeviceControl& control, const Limit& limit, const arma::vec& dx) const {
+  return !holds_voltage(control) || limit.side == 0 || dx.is_empty() || limit.side * formulation_.slope(limit, dx) < 0.0;
+}
+
 /// Lets a device go its next step from where the solution has it.
 void DeviceLimits::follow(std::vector<DeviceControl>& controls, std::size_t number) const {
   DeviceControl& control = controls[number];
@@ -248,7 +254,7 @@ bool DeviceLimits::act(IslandProblem& problem, const SolvedState& state, arma::c
   for (const Move& move : moves) {
     if (move.control->state >= 0) ++move.control->releases;
     move.control->state = move.to;
-    move.control->is_left = move.to == DeviceControl::resting;
+    move.control->is_left = move.control->is_left || move.to == DeviceControl::resting;
     if (move.to == DeviceControl::following && move.control->can_rest) follow(controls, move.control - controls.data());
   }
   return true;
@@ -266,6 +272,7 @@ std::vector<DeviceLimits::Move> DeviceLimits::find_moves(std::vector<DeviceContr
     if (!move) continue;
     if (control.state >= 0 && control.releases == most_releases) {
       control.is_left = true;
+      if (holds_voltage(control) && control.limits[control.state].side != 0) moves.push_back(*move);
       logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
                          "", "", control.device_class);
       continue;
@@ -293,7 +300,15 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
                                                         Responses& responses) const {
   if (control.state == DeviceControl::following) {
     const Move move = most_exceeded(control, noise, 0.0, {});
-    return move.to == DeviceControl::following ? std::nullopt : std::optional(move);
+    if (move.to == DeviceControl::following) return std::nullopt;
+    const bool is_sure = !holds_voltage(control) || control.limits[move.to].side == 0;
+    if (!is_sure && !helps(control, control.limits[move.to], responses.of(number))) return std::nullopt;
+    return move;
+  }
+  if (control.state >= 0 && control.limits[control.state].side != 0) {
+    const double excess = -control.limits[control.state].side * formulation_.miss(control.wanted);
+    if (excess <= noise) return std::nullopt;
+    return Move{&control, DeviceControl::following, excess};
   }
   const arma::vec dx = responses.of(number);
   if (dx.is_empty()) return std::nullopt;
@@ -309,8 +324,23 @@ std::optional<DeviceLimits::Move> DeviceLimits::move_of(DeviceControl& control, 
 }
 
 bool DeviceLimits::agrees(const IslandProblem& problem, const SolvedState&, Logger& logger) const {
-  for (const DeviceControl& control : problem.devices.controls) {
-    report_set_point(control, formulation_.miss(control.wanted), logger);
+  constexpr double noise = 1e-5;
+  Responses responses(formulation_);
+  bool all = true;
+  for (std::size_t i = 0; i < problem.devices.controls.size(); ++i) {
+    DeviceControl control = problem.devices.controls[i];
+    const double miss = formulation_.miss(control.wanted);
+    report_set_point(control, miss, logger);
+    // What a tap does to the grid depends on all others: where some contradict each other, the log tells who stays.
+    const bool is_tap = !control.limits.empty() && control.limits[0].side == 0;
+    const bool is_voltage_kept = control.state == DeviceControl::following && holds_voltage(control);
+    if (is_tap || is_voltage_kept || (control.state != DeviceControl::following && is_reached(miss))) continue;
+    if (!move_of(control, i, noise, responses)) continue;
+    const Term& own = control.wanted.terms.back();
+    const double does = formulation_.miss({{own}}) / own.factor;
+    logger.add_error("Not solved: a device does something else than its rule asks for", control.device,
+                     std::format("{:.4f}", does), std::format("{:.4f}", does - miss / own.factor), control.device_class);
+    all = false;
   }
   for (const AcDcConverter& converter : problem.devices.converters) {
     const double loading = formulation_.current(converter) / converter.rating;
@@ -318,7 +348,7 @@ bool DeviceLimits::agrees(const IslandProblem& problem, const SolvedState&, Logg
     logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
                        problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
   }
-  return true;
+  return all;
 }
 
 }  // namespace zelk

@@ -57,6 +57,7 @@ class DeviceLimits final : public Control {
 
   bool is_underway(const DeviceControl& control, std::size_t number) const;
   bool has_influence(const DeviceControl& control, const arma::vec& dx) const;
+  bool helps(const DeviceControl& control, const Limit& limit, const arma::vec& dx) const;
   void follow(std::vector<DeviceControl>& controls, std::size_t number) const;
   void leave_idle(std::vector<DeviceControl>& controls) const;
   void release(IslandProblem& problem, double noise, std::span<const std::size_t> resting);

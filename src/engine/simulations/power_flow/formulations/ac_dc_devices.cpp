@@ -97,8 +97,10 @@ class DeviceFinder {
 
   static Equation hold(Measure measure, std::size_t of, double value) { return {{{measure, of}}, value}; }
   static Equation hold(std::size_t variable, double value) { return hold(Measure::Variable, variable, value); }
-  static Equation at_least(std::size_t variable, double value) {
-    return {{{Measure::Variable, variable, -1.0}}, -value};
+  /// The range of a variable: its upper end first. `wants_it` where the device wants the variable itself.
+  static std::vector<Limit> between(std::size_t variable, double lowest, double highest, bool wants_it = true) {
+    const int side = wants_it ? 1 : 0;
+    return {{{{{Measure::Variable, variable}}, highest}, -side}, {{{{Measure::Variable, variable, -1.0}}, -lowest}, side}};
   }
 
   /// variable = value + sum(factor · term), divided by the steepest factor: a steep droop holds the terms.
@@ -185,7 +187,7 @@ class DeviceFinder {
       case ConverterControlType::Q_ac: {
         const double susceptance = island_.vsc_data.ysvs[c.element] / Sbase;
         if (susceptance != 0.0) {
-          return {{{{Measure::Variable, c.Q_ac}, {Measure::Vm2, c.T, -susceptance}}}};
+          return {{{{Measure::Vm2, c.T, -susceptance}, {Measure::Variable, c.Q_ac}}}};
         }
         u_[c.Q_ac] = value;
         return {hold(c.Q_ac, value)};
@@ -219,11 +221,12 @@ class DeviceFinder {
     const double least = wish.val_min / Sbase;
     const double most = std::max(least, wish.val_max / Sbase);
     const auto power_at = [&](double Vm) { return std::clamp(at_zero + slope * Vm, least, most); };
+    const auto [lowest, highest] = std::minmax({power_at(wish.droop_val_min), power_at(wish.droop_val_max)});
     u_[power] = power_at(std::abs(V0_(bus)));
     return {.wanted = follow(power, {{Measure::Vm, bus, slope}}, at_zero),
             .otherwise = hold(power, u_[power]),
             .can_rest = power == c.Q_ac,
-            .limits = {hold(power, power_at(wish.droop_val_max)), at_least(power, power_at(wish.droop_val_min))}};
+            .limits = between(power, lowest, highest)};
   }
 
   // P_dc = the power that the other control asks for + val (Va of its bus - Va at the AC side), val in MW per degree
@@ -239,7 +242,7 @@ class DeviceFinder {
     }
     return {.wanted = follow(c.P_dc, std::move(terms), set_point),
             .otherwise = hold(c.P_dc, set_point),
-            .limits = {hold(c.P_dc, c.rating), at_least(c.P_dc, -c.rating)}};
+            .limits = between(c.P_dc, -c.rating, c.rating)};
   }
 
   /// One control gives way to the rating. The power that the other one holds does not leave it either.
@@ -248,17 +251,27 @@ class DeviceFinder {
     using enum ConverterControlType;
     const int yielding = yielding_control(wishes);
     if (yielding < 0 || wishes[0].type == Imax || wishes[1].type == Imax) return;
-    const bool gives_up_Q = is_reactive(wishes[yielding].type);
-    const Measure beyond = gives_up_Q ? Measure::QBeyondRating : Measure::PBeyondRating;
-    controls[yielding].limits.push_back(hold(beyond, found_.converters.size(), 0.0));
-
+    const std::size_t number = found_.converters.size();
+    const ConverterControlType type = wishes[yielding].type;
     const ConverterControlType other = wishes[1 - yielding].type;
-    if (other == Vm_dc || other == Va_ac || is_reactive(other) == gives_up_Q) return;
-    const std::size_t power = gives_up_Q ? c.P_ac : c.Q_ac;
-    const double most = c.rating * std::sqrt(1.0 - least_room * least_room);
-    for (const double sign : {1.0, -1.0}) {
-      controls[1 - yielding].limits.push_back({{{Measure::Variable, power, sign}, {Measure::Vm, c.T, -most}}});
+    if (type == Vm_ac && other == Va_ac) {
+      // Both powers are what the area needs, and a lower voltage is all that it can offer.
+      controls[yielding].limits.push_back({hold(Measure::Current, number, c.rating), -1});
+      return;
     }
+    const auto limit = [&](int i, std::size_t power, Term room) {
+      // More drawn from the AC side is less drawn from the DC side, and a lower voltage.
+      const bool is_opposite = std::ranges::contains(std::array{P_dc, P_dc_droop, Vm_ac}, wishes[i].type);
+      for (const int sign : {1, -1}) {
+        controls[i].limits.push_back(
+            {{{{Measure::Variable, power, static_cast<double>(sign)}, room}}, is_opposite ? sign : -sign});
+      }
+    };
+    const bool gives_up_Q = is_reactive(type);
+    limit(yielding, gives_up_Q ? c.Q_ac : c.P_ac, {gives_up_Q ? Measure::RoomForQ : Measure::RoomForP, number, -1.0});
+    if (other == Vm_dc || other == Va_ac || is_reactive(other) == gives_up_Q) return;
+    const double most = c.rating * std::sqrt(1.0 - least_room * least_room);
+    limit(1 - yielding, gives_up_Q ? c.P_ac : c.Q_ac, {Measure::Vm, c.T, -most});
   }
 
   // HVDC lines
@@ -277,7 +290,7 @@ class DeviceFinder {
         {.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, data.Pset[k] / Sbase),
          .otherwise = hold(P, data.Pset[k] / Sbase),
          .can_rest = true,
-         .limits = {hold(P, rating), at_least(P, -rating)},
+         .limits = between(P, -rating, rating),
          .device = data.names[k],
          .device_class = "HVDC Line"});
   }
@@ -340,7 +353,7 @@ class DeviceFinder {
                                .otherwise = hold(tap, start),
                                .can_rest = true,
                                .least_influence = 0.02,
-                               .limits = {hold(tap, highest), at_least(tap, lowest)},
+                               .limits = between(tap, lowest, highest, false),
                                .device = island_.passive_branch_data.names[k],
                                .device_class = "Transformer"});
     return static_cast<arma::sword>(tap);

@@ -24,9 +24,9 @@ enum class Measure {
   Pt,
   Qf,
   Qt,
-  Current,        // of a converter at its AC side
-  QBeyondRating,  // Q² of a converter beyond what its rating and its P leave, over the rating
-  PBeyondRating,  // P² beyond what its rating and its Q leave
+  Current,   // of a converter at its AC side
+  RoomForQ,  // that a converter's rating and its P leave
+  RoomForP,
 };
 
 struct Term {
@@ -41,8 +41,14 @@ struct Equation {
   double value = 0.0;
 };
 
-/// What a device does: it follows `wanted` as long as every limit, read as sum(factor · term) <= value, is kept.
-/// At a limit that one takes the equation's place.
+/// sum(factor · term) <= value
+struct Limit : Equation {
+  /// What a device that stands at it gets: less than it wants (-1) or more (1). 0 where only the grid can tell.
+  int side = 0;
+};
+
+/// What a device does: it follows `wanted` as long as every limit is kept. At a limit that one takes the equation's
+/// place.
 struct DeviceControl {
   static constexpr int following = -1;
   static constexpr int resting = -2;
@@ -51,7 +57,7 @@ struct DeviceControl {
   Equation otherwise;             // while another device holds the voltage that this one would hold, or while it rests
   bool can_rest = false;          // the grid has a solution without it
   double least_influence = 1e-4;  // on what it wants, beside what it does to the grid: with less it rests
-  std::vector<Equation> limits;
+  std::vector<Limit> limits;
   std::string device;
   std::string device_class;
   int state = following;  // or the number of a limit
@@ -59,6 +65,10 @@ struct DeviceControl {
   int releases = 0;
   bool is_left = false;  // where it stands, after too many changes
 };
+
+inline bool holds_voltage(const DeviceControl& control) {
+  return control.wanted.terms.size() == 1 && control.wanted.terms[0].measure == Measure::Vm;
+}
 
 /// What an equation may miss by without a word, per unit.
 inline bool is_reached(double miss) { return std::abs(miss) <= 1e-5; }

@@ -50,36 +50,21 @@ ConverterValue losses(const AcDcConverter& c, double P, double Q, double Vm) {
   return {c.alpha1 + (c.alpha2 + c.alpha3 * I.value) * I.value, slope * I.by_P, slope * I.by_Q, slope * I.by_Vm};
 }
 
-/// (own² - room²) / r with room² = r² Vm² - other²: what one power has beyond the room that the rating r and the other
-/// power leave it. A little room always stays, so that a converter whose other power fills the rating has a solution.
-struct BeyondRating {
-  double value;
-  double by_own;
-  double by_other;
-  double by_Vm;
-};
-
-BeyondRating beyond_rating(double r, double own, double other, double Vm) {
-  const double full = r * r * Vm * Vm;
-  const double least = least_room * least_room;
-  const bool has_room = full - other * other > least * full;
-  const double room2 = has_room ? full - other * other : least * full;
-  return {.value = (own * own - room2) / r,
-          .by_own = 2.0 * own / r,
-          .by_other = has_room ? 2.0 * other / r : 0.0,
-          .by_Vm = -2.0 * r * Vm * (has_room ? 1.0 : least)};
+/// What the rating r leaves for one power beside the other one. A little always stays, so that a converter whose other
+/// power fills the rating has a solution.
+ConverterValue room(double r, double P, double Q, double Vm, bool for_Q) {
+  const double other = for_Q ? P : Q;
+  const double full = r * Vm;
+  const double least = least_room * full;
+  if (full * full - other * other <= least * least) return {least, 0.0, 0.0, least_room * r};
+  const double left = std::sqrt(full * full - other * other);
+  return {left, for_Q ? -P / left : 0.0, for_Q ? 0.0 : -Q / left, r * full / left};
 }
 
 ConverterValue converter_value(Measure measure, const AcDcConverter& c, const arma::vec& u, double Vm) {
   const double P = u(c.P_ac);
   const double Q = u(c.Q_ac);
-  if (measure == Measure::Current) return current(P, Q, Vm);
-  if (measure == Measure::QBeyondRating) {
-    const BeyondRating q = beyond_rating(c.rating, Q, P, Vm);
-    return {q.value, q.by_other, q.by_own, q.by_Vm};
-  }
-  const BeyondRating p = beyond_rating(c.rating, P, Q, Vm);
-  return {p.value, p.by_own, p.by_other, p.by_Vm};
+  return measure == Measure::Current ? current(P, Q, Vm) : room(c.rating, P, Q, Vm, measure == Measure::RoomForQ);
 }
 
 bool is_reactive(Measure flow) { return flow == Measure::Qf || flow == Measure::Qt; }
@@ -268,8 +253,8 @@ double PfAcDcWithNegativePoles::value(const Term& term, const State& s) const {
     case Measure::Variable:
       return s.u(term.of);
     case Measure::Current:
-    case Measure::QBeyondRating:
-    case Measure::PBeyondRating: {
+    case Measure::RoomForQ:
+    case Measure::RoomForP: {
       const AcDcConverter& converter = devices().converters.at(term.of);
       return converter_value(term.measure, converter, s.u, s.Vm(converter.T)).value;
     }
@@ -332,8 +317,8 @@ void PfAcDcWithNegativePoles::for_each_derivative(const Term& term, Visit&& visi
     case Measure::Variable:
       return visit(column_of_variable(term.of), 1.0);
     case Measure::Current:
-    case Measure::QBeyondRating:
-    case Measure::PBeyondRating: {
+    case Measure::RoomForQ:
+    case Measure::RoomForP: {
       const AcDcConverter& c = devices().converters.at(term.of);
       const ConverterValue slopes = converter_value(term.measure, c, at_.u, at_.Vm(c.T));
       visit(column_of_variable(c.P_ac), slopes.by_P);

@@ -244,7 +244,7 @@ class LinearSystem {
     bool has_changed = false;
     for (Control& control : controls_) {
       if (control.equation != &control.control->wanted) continue;
-      const std::vector<Equation>& limits = control.control->limits;
+      const std::vector<Limit>& limits = control.control->limits;
       const auto limit = std::ranges::find_if(
           limits, [&](const Equation& equation) { return is_linear(equation) && miss(equation) > beyond; });
       if (limit == limits.end()) continue;
