@@ -49,6 +49,15 @@ class DeviceLimits::Responses {
   bool is_regular_ = false;
 };
 
+namespace {
+
+/// It stands at a limit of its current that has taken a voltage from it.
+bool gives_up_voltage(const DeviceControl& control) {
+  return control.state >= 0 && holds_voltage(control) && control.limits[control.state].side != 0;
+}
+
+}  // namespace
+
 bool DeviceLimits::is_underway(const DeviceControl& control, std::size_t number) const {
   return control.state == DeviceControl::following && control.wanted.value != set_points_[number];
 }
@@ -61,7 +70,8 @@ bool DeviceLimits::has_influence(const DeviceControl& control, const arma::vec& 
 /// Whether a device that gives up what it wants for a limit ends where that limit is to blame. A limit of the current
 /// may lower a voltage, but never raise it. `dx` answers to more of what the device wants.
 bool DeviceLimits::helps(const DeviceControl& control, const Limit& limit, const arma::vec& dx) const {
-  return !holds_voltage(control) || limit.side == 0 || dx.is_empty() || limit.side * formulation_.slope(limit, dx) < 0.0;
+  return !holds_voltage(control) || limit.side == 0 || dx.is_empty() ||
+         limit.side * formulation_.slope(limit, dx) < 0.0;
 }
 
 /// Lets a device go its next step from where the solution has it.
@@ -119,7 +129,7 @@ bool DeviceLimits::predict_limits(IslandProblem& problem, double noise) {
 bool DeviceLimits::limit_worst(IslandProblem& problem, double noise, double step, const arma::vec& dx) const {
   std::vector<Move> moves;
   for (DeviceControl& control : problem.devices.controls) {
-    if (control.state != DeviceControl::following) continue;
+    if (control.state != DeviceControl::following || control.is_left) continue;
     const Move move = most_exceeded(control, noise, step, dx);
     if (move.to != DeviceControl::following) moves.push_back(move);
   }
@@ -139,7 +149,19 @@ bool DeviceLimits::retreat(IslandProblem& problem) {
   std::vector<DeviceControl>& controls = problem.devices.controls;
   const bool has_limited = stride_ == 1.0 && ++failures_ <= most_tries && limit_worst(problem, clearly, 0.0, {});
   problem.devices.u = last_u_;
-  return has_limited || go_back(controls);
+  return has_limited || keep_voltages(controls) || go_back(controls);
+}
+
+/// Lets those hold their voltage again that have just given it up for their current: the grid has no solution without.
+bool DeviceLimits::keep_voltages(std::vector<DeviceControl>& controls) const {
+  bool has_changed = false;
+  for (std::size_t i = 0; i < last_.size(); ++i) {
+    DeviceControl& control = controls[i];
+    if (control.state < 0 || last_[i].state != DeviceControl::following || !gives_up_voltage(control)) continue;
+    control.state = DeviceControl::following;
+    control.is_left = has_changed = true;
+  }
+  return has_changed;
 }
 
 void DeviceLimits::Stand::restore(DeviceControl& control) const {
@@ -272,10 +294,14 @@ std::vector<DeviceLimits::Move> DeviceLimits::find_moves(std::vector<DeviceContr
     if (!move) continue;
     if (control.state >= 0 && control.releases == most_releases) {
       control.is_left = true;
-      if (holds_voltage(control) && control.limits[control.state].side != 0) moves.push_back(*move);
+      if (gives_up_voltage(control)) moves.push_back(*move);
       logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
                          "", "", control.device_class);
       continue;
+    }
+    if (control.state >= 0 && control.limits[control.state].side != 0) {
+      logger.add_info("A device leaves a limit that its rule does not ask for", control.device, "", "",
+                      control.device_class);
     }
     moves.push_back(*move);
   }
@@ -339,7 +365,8 @@ bool DeviceLimits::agrees(const IslandProblem& problem, const SolvedState&, Logg
     const Term& own = control.wanted.terms.back();
     const double does = formulation_.miss({{own}}) / own.factor;
     logger.add_error("Not solved: a device does something else than its rule asks for", control.device,
-                     std::format("{:.4f}", does), std::format("{:.4f}", does - miss / own.factor), control.device_class);
+                     std::format("{:.4f}", does), std::format("{:.4f}", does - miss / own.factor),
+                     control.device_class);
     all = false;
   }
   for (const AcDcConverter& converter : problem.devices.converters) {

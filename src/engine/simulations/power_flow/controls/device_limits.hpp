@@ -61,6 +61,7 @@ class DeviceLimits final : public Control {
   void follow(std::vector<DeviceControl>& controls, std::size_t number) const;
   void leave_idle(std::vector<DeviceControl>& controls) const;
   void release(IslandProblem& problem, double noise, std::span<const std::size_t> resting);
+  bool keep_voltages(std::vector<DeviceControl>& controls) const;
   bool go_back(std::vector<DeviceControl>& controls);
   double way_of(const DeviceControl& control) const;
   bool leave_furthest(std::vector<DeviceControl>& controls);

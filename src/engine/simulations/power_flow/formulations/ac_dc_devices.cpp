@@ -100,7 +100,8 @@ class DeviceFinder {
   /// The range of a variable: its upper end first. `wants_it` where the device wants the variable itself.
   static std::vector<Limit> between(std::size_t variable, double lowest, double highest, bool wants_it = true) {
     const int side = wants_it ? 1 : 0;
-    return {{{{{Measure::Variable, variable}}, highest}, -side}, {{{{Measure::Variable, variable, -1.0}}, -lowest}, side}};
+    return {{{{{Measure::Variable, variable}}, highest}, -side},
+            {{{{Measure::Variable, variable, -1.0}}, -lowest}, side}};
   }
 
   /// variable = value + sum(factor · term), divided by the steepest factor: a steep droop holds the terms.
