@@ -96,37 +96,40 @@ void leave_active_power(const BusData& buses, IslandProblem& problem) {
 
 bool is_dc_grid(const BusData& buses) { return arma::all(buses.is_dc != 0); }
 
-/// The buses of an island by type. In a DC grid no machine beside the slack bus holds a voltage: they feed their power
-/// in.
-SimulationIndices sort_buses(const NumericalCircuit& island, const arma::vec& P, Logger& logger) {
-  SimulationIndices buses = island.get_simulation_indices(P);
-  if (buses.vd.is_empty()) {
+/// The types of an island's buses with one reference for all of them. In a DC grid no machine beside the slack bus
+/// holds a voltage: they feed their power in.
+std::vector<BusMode> types_with_one_reference(const NumericalCircuit& island, const arma::vec& P, arma::cx_vec& V0,
+                                              Logger& logger) {
+  std::vector<BusMode> types = types_with_slack(island, P);
+  if (!std::ranges::contains(types, BusMode::Slack)) {
     logger.add_error("Not solving power flow because there is no slack bus", island.bus_data.names[0]);
   }
-  if (!is_dc_grid(island.bus_data)) return buses;
-  for (BusMode& type : buses.types) type = type == BusMode::Slack ? type : BusMode::PQ;
-  return SimulationIndices(std::move(buses.types));
-}
-
-void report_mixed_buses(const NumericalCircuit& island, Logger& logger) {
+  settle_new_slack(island, types, V0);
   const arma::uvec dc_buses = arma::find(island.bus_data.is_dc);
-  if (dc_buses.is_empty() || is_dc_grid(island.bus_data) || island.vsc_data.nelm > 0) return;
-  logger.add_warning("A branch joins AC and DC buses: they are all solved as AC buses",
-                     island.bus_data.names[dc_buses[0]], "", "", "Bus");
+  if (is_dc_grid(island.bus_data)) {
+    for (BusMode& type : types) type = type == BusMode::Slack ? type : BusMode::PQ;
+  } else if (!dc_buses.is_empty() && island.vsc_data.nelm == 0) {
+    logger.add_warning("A branch joins AC and DC buses: they are all solved as AC buses",
+                       island.bus_data.names[dc_buses[0]], "", "", "Bus");
+  }
+  return types;
 }
 
-/// An island whose converters, taps or lines are solved with it. `grid_positions` tells where its buses stand in the
-/// grid.
-NumericPowerFlowResults solve_island_with_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
-                                                  const PowerFlowOptions& options, arma::cx_vec V0, arma::cx_vec S,
-                                                  const LinkEnds& links, Logger& logger) {
+/// `with_devices`: its converters, taps and lines are solved together with the voltages. `grid_positions` tells where
+/// its buses stand in the grid.
+NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_devices,
+                                     const arma::uvec& grid_positions, const PowerFlowOptions& options, arma::cx_vec V0,
+                                     arma::cx_vec S, const LinkEnds& links, Logger& logger) {
   const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
-  const auto types = types_with_references(island, admittances->Ybus, arma::real(S), V0, logger);
+  auto types = with_devices ? types_with_references(island, admittances->Ybus, arma::real(S), V0, logger)
+                            : types_with_one_reference(island, arma::real(S), V0, logger);
   if (!types) return unsolved_island(island, V0);
-  SimulationIndices buses(*types);
+  SimulationIndices buses(std::move(*types));
   settle_blocked_regulation(island, admittances->Ybus, buses, V0, logger);
-  auto devices = find_ac_dc_devices(island, grid_positions, *admittances, V0, options, logger);
+  std::optional<AcDcDevices> devices(std::in_place);
+  if (with_devices) devices = find_ac_dc_devices(island, grid_positions, *admittances, V0, options, logger);
   if (!devices) return unsolved_island(island, V0);
+
   S += arma::conv_to<arma::cx_vec>::from(links.P);
   IslandProblem problem{island,
                         admittances,
@@ -135,28 +138,10 @@ NumericPowerFlowResults solve_island_with_devices(const NumericalCircuit& island
                         island.get_current_injections_pu(),
                         island.get_admittance_injections_pu(),
                         std::move(*devices)};
-  leave_active_power(island.bus_data, problem);
-  return island_power_flow(problem, links, options, V0, logger);
-}
-
-NumericPowerFlowResults solve_island(const NumericalCircuit& island, const PowerFlowOptions& options, arma::cx_vec V0,
-                                     arma::cx_vec S, const LinkEnds& links, Logger& logger) {
-  SimulationIndices buses = sort_buses(island, arma::real(S), logger);
-  report_mixed_buses(island, logger);
-  const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
-  settle_new_slack(island, buses, V0);
-  settle_blocked_regulation(island, admittances->Ybus, buses, V0, logger);
-  S += arma::conv_to<arma::cx_vec>::from(links.P);
-  IslandProblem problem{island,
-                        admittances,
-                        std::move(buses),
-                        std::move(S),
-                        island.get_current_injections_pu(),
-                        island.get_admittance_injections_pu()};
-  if (is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
-  const bool is_solvable = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
-  return is_solvable ? island_power_flow(problem, links, options, V0, logger)
-                     : solved_by_definition(problem, options.solver_type, V0);
+  if (with_devices || is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
+  const bool has_unknowns = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
+  return has_unknowns || with_devices ? island_power_flow(problem, links, options, V0, logger)
+                                      : solved_by_definition(problem, options.solver_type, V0);
 }
 
 void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, NumericPowerFlowResults& results) {
@@ -197,13 +182,10 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
   const auto solve = [&](const NumericalCircuit& island) {
     const arma::uvec& buses = island.bus_data.original_idx;
     arma::cx_vec S = Sbus_input ? arma::cx_vec(Sbus_input->elem(buses)) : island.get_power_injections_pu();
-    const LinkEnds ends = links.at(buses);
-    arma::cx_vec start = island_start(circuit.bus_data, island.bus_data, V0);
+    const bool with_devices = moves && needs_device_equations(island, options) && has_source(island);
     const NumericPowerFlowResults part =
-        moves && needs_device_equations(island, options) && has_source(island)
-            ? solve_island_with_devices(island, nc.bus_data.original_idx.elem(buses), options, std::move(start),
-                                        std::move(S), ends, logger)
-            : solve_island(island, options, std::move(start), std::move(S), ends, logger);
+        solve_island(island, with_devices, nc.bus_data.original_idx.elem(buses), options,
+                     island_start(circuit.bus_data, island.bus_data, V0), std::move(S), links.at(buses), logger);
     take(island, part, results);
     is_live = is_live || std::ranges::contains(part.settled.types, BusMode::Slack);
   };

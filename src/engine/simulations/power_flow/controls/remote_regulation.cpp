@@ -92,11 +92,11 @@ void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma:
   if (!island.bus_data.is_vm_controlled[bus]) V0[bus] = given;
 }
 
-void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0) {
+void settle_new_slack(const NumericalCircuit& island, const std::vector<BusMode>& types, arma::cx_vec& V0) {
   const BusData& before = island.bus_data;
   std::vector<BusMode> given = before.given_types;
-  for (const auto bus : buses.vd) {
-    if (before.bus_types[bus] == BusMode::Slack) continue;
+  for (arma::uword bus = 0; bus < types.size(); ++bus) {
+    if (types[bus] != BusMode::Slack || before.bus_types[bus] == BusMode::Slack) continue;
     hold_reference(island, bus, arma::regspace<arma::uvec>(0, V0.n_elem - 1), V0);
     given[bus] = BusMode::Slack;
   }

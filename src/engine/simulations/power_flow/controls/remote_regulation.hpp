@@ -21,6 +21,6 @@ void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma:
 
 /// So do the slack buses that an island has chosen. A unit cannot regulate such a bus, nor another from there: it holds
 /// the voltage of its own.
-void settle_new_slack(const NumericalCircuit& island, const SimulationIndices& buses, arma::cx_vec& V0);
+void settle_new_slack(const NumericalCircuit& island, const std::vector<BusMode>& types, arma::cx_vec& V0);
 
 }  // namespace zelk
