@@ -95,6 +95,12 @@ struct IslandPlan {
 
   arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus[bus]; }
 
+  arma::sword island_of(const BranchParentData& elements, std::size_t k) const {
+    const arma::sword island = island_of(elements.F[k]);
+    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
+    return inside && island == island_of(elements.T[k]) ? island : no_island;
+  }
+
  private:
   void locate_buses() {
     for (std::size_t i = 0; i < islands.size(); ++i) {
@@ -114,13 +120,11 @@ struct IslandPlan {
   arma::sword island_of(const NumericalCircuit&, const BusData&, std::size_t k) const { return island_of_bus[k]; }
 
   arma::sword island_of(const NumericalCircuit&, const BranchParentData& elements, std::size_t k) const {
-    const arma::sword island = island_of(elements.F[k]);
-    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
-    return inside && island == island_of(elements.T[k]) ? island : no_island;
+    return island_of(elements, k);
   }
 
   arma::sword island_of(const NumericalCircuit& whole, const ActiveBranchData&, std::size_t k) const {
-    return island_of(whole, whole.passive_branch_data, k);
+    return island_of(whole.passive_branch_data, k);
   }
 
   template <typename Injections>
@@ -144,7 +148,7 @@ class IslandCutter {
       : whole_(whole), plan_(plan), logger_(logger) {
     const bool regulates = regulates_other_island(whole.generator_data) || regulates_other_island(whole.battery_data) ||
                            regulates_other_island(whole.shunt_data);
-    const Flags lines = lines_between_islands();
+    const Flags lines = lines_of_no_island();
     if (!regulates && !arma::any(lines)) return;
     parted_buses_ = whole.bus_data;
     if (regulates) {
@@ -197,13 +201,14 @@ class IslandCutter {
     return false;
   }
 
-  Flags lines_between_islands() const {
+  /// Those between islands, and those whose ends closed switches have made one bus.
+  Flags lines_of_no_island() const {
     const HvdcData& lines = whole_.hvdc_data;
-    Flags between = lines.active;
+    Flags outside = lines.active;
     for (std::size_t k = 0; k < lines.nelm; ++k) {
-      if (plan_.island_of(lines.F[k]) == plan_.island_of(lines.T[k])) between[k] = 0;
+      if (plan_.island_of(lines, k) != no_island) outside[k] = 0;
     }
-    return between;
+    return outside;
   }
 
   void report_lost_buses(const VscData& vsc) const {

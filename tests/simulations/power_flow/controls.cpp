@@ -5,6 +5,7 @@
 
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
+#include "engine/devices/switch.hpp"
 #include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
@@ -442,4 +443,18 @@ TEST_CASE("once a tie opens, what a unit beyond it asked for no longer counts") 
   CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.04));
   grid.lines[1]->active.fill(false);
   CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.01));
+}
+
+TEST_CASE("an HVDC line holds the voltages of its ends, also where it stands in no island") {
+  MultiCircuit grid = chain(4);
+  grid.lines[0]->active.fill(false);
+  add_generator(grid, {.bus = grid.buses[3], .P = 20.0});  // becomes the slack bus
+  HvdcLineArgs line{.bus_from = grid.buses[1], .Vset_f = 1.02, .Vset_t = 1.03};
+  SUBCASE("between islands") { line.bus_to = grid.buses[0]; }
+  SUBCASE("with both ends at one bus") {
+    line.bus_to = add_bus(grid, {.name = "4"});
+    add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = line.bus_to});
+  }
+  add(grid, grid.hvdc_lines, line);
+  CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.02));
 }
