@@ -45,7 +45,7 @@ TEST_CASE("a generator regulates another bus where that bus can be regulated") {
 
   CHECK(types_of(grid, {.control_remote_voltage = false}) == std::vector{Slack, PV, PQ});
   const auto local = add_generator(grid, {.bus = remote, .vset = 1.02});
-  CHECK(types_of(grid) == std::vector{Slack, P, PQV});
+  CHECK(types_of(grid) == std::vector{Slack, PQ, PV});
   std::swap(grid.generators[0], grid.generators[1]);
   CHECK(types_of(grid) == std::vector{Slack, PQ, PV});
   local->active.fill(false);
@@ -70,7 +70,7 @@ TEST_CASE("the reactive power of a bus serves one voltage, the first one asked f
   };
   for (const Row& row : {Row{{1, 2}, {1, 2}, {Slack, P, PQV, PQ}}, Row{{1, 2}, {1, 1}, {Slack, P, PQV, PQ}},
                          Row{{1, 1}, {1, 2}, {Slack, PV, PQ, PQ}}, Row{{1, 2}, {1, 3}, {Slack, P, PQV, PQ}},
-                         Row{{1, 2}, {2, 3}, {Slack, P, PQV, PQ}}, Row{{2, 3}, {1, 2}, {Slack, PV, P, PQV}}}) {
+                         Row{{1, 2}, {2, 3}, {Slack, PQ, PV, PQ}}, Row{{2, 3}, {1, 2}, {Slack, PV, P, PQV}}}) {
     MultiCircuit grid = three_buses();
     add_bus(grid, {.name = "B4"});
     for (const Unit& unit : {row.first, row.second}) {
@@ -80,7 +80,7 @@ TEST_CASE("the reactive power of a bus serves one voltage, the first one asked f
   }
 }
 
-TEST_CASE("of units at several buses that regulate one, the first holds it and the others are reported") {
+TEST_CASE("of units at several buses that regulate one, the first leads and the others follow") {
   MultiCircuit grid = three_buses();
   const auto first = add_generator(grid, {.bus = grid.buses[1]});
   const auto second = add_generator(grid, {.bus = add_bus(grid, {.name = "B4"})});
@@ -88,10 +88,8 @@ TEST_CASE("of units at several buses that regulate one, the first holds it and t
   Logger logger;
   const NumericalCircuit circuit = compile(grid, logger);
   CHECK(circuit.bus_data.bus_types == std::vector{Slack, P, PQV, PQ});
-  CHECK(arma::all(find_bus_control(circuit, circuit.bus_data.given_types).regulated_bus == arma::ivec{-1, 2, -1, -1}));
-  REQUIRE(logger.entries.size() == 1);
-  CHECK(logger.entries[0].device == "B4");
-  CHECK(logger.entries[0].value == "B3");
+  CHECK(arma::all(find_bus_control(circuit, circuit.bus_data.given_types).regulated_bus == arma::ivec{-1, 2, -1, 2}));
+  CHECK(logger.entries.empty());
   first->active.fill(false);
   CHECK(types_of(grid) == std::vector{Slack, PQ, PQV, P});
 }

@@ -5,9 +5,9 @@
 //    voltage is held    PQV        PV
 //
 // Reactive power that follows serves one voltage: that of its own bus (PV), or that of another (P here, PQV there). So
-// there are as many of the one as of the other, and the equations are as many as the unknowns. The first device that
-// asks for a voltage holds it, and those at the same bus help. Units at other buses keep their scheduled reactive
-// power.
+// there are as many of the one as of the other, and the equations are as many as the unknowns. Where several buses
+// serve one voltage, that bus itself or else the first one leads: the power of the others is given (PQ), and the power
+// flow moves it until all of them do their part. The first device that asks for a voltage sets it.
 
 #include "engine/compiler/bus_types.hpp"
 
@@ -25,7 +25,11 @@ class VoltageHolders {
  public:
   VoltageHolders(const NumericalCircuit& circuit, const std::vector<BusMode>& given, Logger* logger,
                  const arma::ivec& island_of_bus)
-      : buses_(circuit.bus_data), given_(given), logger_(logger), island_of_bus_(island_of_bus) {
+      : buses_(circuit.bus_data),
+        given_(given),
+        logger_(logger),
+        island_of_bus_(island_of_bus),
+        is_held_(circuit.bus_data.nbus) {
     control_.types = given;
     std::ranges::replace(control_.types, BusMode{}, BusMode::PQ);
     control_.regulated_bus.set_size(buses_.nbus);
@@ -39,6 +43,7 @@ class VoltageHolders {
     regulate(circuit.battery_data, set_point);
     regulate(circuit.vsc_data);
     regulate(circuit.hvdc_data);
+    for (std::size_t bus = 0; bus < buses_.nbus; ++bus) lead(bus);
   }
 
   BusControl control() && { return std::move(control_); }
@@ -108,7 +113,7 @@ class VoltageHolders {
   void hold(arma::sword own, arma::sword wanted, double vset) {
     const auto bus = static_cast<std::size_t>(own);
     const std::size_t target = wanted >= 0 && can_reach(bus, wanted) ? wanted : own;
-    if (serves(bus, target)) {
+    if (can_serve(bus, target)) {
       hold_magnitude({target, buses_.names[bus], vset});
     } else if (logger_) {
       logger_->add_warning("Voltage set point left out: another unit came first", buses_.names[bus],
@@ -127,25 +132,40 @@ class VoltageHolders {
   bool can_reach(std::size_t own, std::size_t target) const {
     if (is_slack(own) || is_slack(target) || !buses_.active[own] || !buses_.active[target]) return false;
     if (!island_of_bus_.empty() && island_of_bus_[own] != island_of_bus_[target]) return false;
-    return control_.types[own] != BusMode::PV && control_.types[target] != BusMode::P;
+    const arma::sword served = control_.regulated_bus[target];
+    return given_[own] != BusMode::PV && !is_held_[own] && (served < 0 || served == static_cast<arma::sword>(target));
   }
 
-  bool serves(std::size_t own, std::size_t target) {
-    auto& types = control_.types;
-    if (own == target && (is_slack(own) || types[own] == BusMode::PV)) return true;
-    if (control_.regulated_bus[own] == static_cast<arma::sword>(target)) return true;
-    const auto is_free = [&](std::size_t bus) { return types[bus] == BusMode::PQ && given_[bus] == BusMode{}; };
-    if (!is_free(own) || !is_free(target)) return false;
-    types[target] = BusMode::PQV;
-    types[own] = own == target ? BusMode::PV : BusMode::P;
+  bool serves(std::size_t own, std::size_t target) const {
+    if (own == target && (is_slack(own) || given_[own] == BusMode::PV)) return true;
+    return control_.regulated_bus[own] == static_cast<arma::sword>(target);
+  }
+
+  bool can_serve(std::size_t own, std::size_t target) {
+    if (serves(own, target)) return true;
+    if (control_.regulated_bus[own] >= 0 || given_[own] != BusMode{} || given_[target] != BusMode{}) return false;
     control_.regulated_bus[own] = static_cast<arma::sword>(target);
+    is_held_[target] = true;
     return true;
+  }
+
+  void lead(std::size_t bus) {
+    const arma::sword target = control_.regulated_bus[bus];
+    if (target < 0) return;
+    std::vector<BusMode>& types = control_.types;
+    if (serves(target, target)) {
+      types[target] = BusMode::PV;
+    } else if (types[target] != BusMode::PQV) {
+      types[target] = BusMode::PQV;
+      types[bus] = BusMode::P;
+    }
   }
 
   const BusData& buses_;
   const std::vector<BusMode>& given_;
   Logger* logger_;
   const arma::ivec& island_of_bus_;
+  Bits is_held_;  // by the reactive power of some bus
   BusControl control_;
 };
 

@@ -100,7 +100,7 @@ TEST_CASE("a machine at its limit gets its set point back when the voltage passe
   }
 }
 
-TEST_CASE("a bus that keeps switching is left at its limit, and the log says so") {
+TEST_CASE("machines that find no state to agree with say so") {
   MultiCircuit grid = chain(2);
   add_generator(grid, {.bus = grid.buses[1], .Qmin = -20.0, .Qmax = 20.0});
   Logger logger;
@@ -116,12 +116,14 @@ TEST_CASE("a bus that keeps switching is left at its limit, and the log says so"
   ReactiveLimits limits(problem, {1.0, 1.0}, {nothing, nothing, nothing}, true);
   arma::cx_vec V(2, arma::fill::ones);
   // Whatever the machine does, the next solution asks for the opposite.
-  const SolvedState too_much{{1.0, 1.0}, {{0.0, 0.0}, {0.0, 0.5}}, 1e-6};
-  const SolvedState too_high{{1.0, 1.1}, {{0.0, 0.0}, {0.0, 0.2}}, 1e-6};
+  const auto state = [&]() -> SolvedState {
+    if (problem.indices.types[1] == BusMode::PV) return {{1.0, 1.0}, {{0.0, 0.0}, {0.0, 0.5}}, 1e-6};
+    const double Q = problem.S[1].imag();
+    return {{1.0, Q > 0.0 ? 1.1 : 0.9}, {{0.0, 0.0}, {0.0, Q}}, 1e-6};
+  };
   int moves = 0;
-  while (limits.act(problem, moves % 2 == 0 ? too_much : too_high, V, logger)) REQUIRE(++moves < 100);
-  CHECK(problem.indices.types[1] == BusMode::PQ);
-  CHECK(problem.S[1].imag() == doctest::Approx(0.2));
+  while (limits.act(problem, state(), V, logger)) REQUIRE(++moves < 100);
+  CHECK_FALSE(limits.agrees(problem, state(), logger));
   REQUIRE(logger.entries.size() == 1);
   CHECK(logger.entries[0].device == "1");
 }

@@ -15,6 +15,7 @@
 
 #include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
+#include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
 
@@ -23,51 +24,17 @@ namespace {
 /// A device that takes its part of what its bus still has to deliver.
 struct Sharer {
   arma::uword bus;
-  double start;  // its output before anything is shared
-  double range;  // by which it takes part
-  double idle;   // its output beside others without limits
+  Range range;
   double* output;
 };
 
-Sharer between(double lower, double upper, arma::uword bus, double* output) {
-  return {bus, lower, upper - lower, std::max(lower, std::min(upper, 0.0)), output};
+void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
+  std::vector<Sharing> at_bus(total.n_elem);
+  for (const Sharer& sharer : sharers) at_bus[sharer.bus].add(sharer.range);
+  for (const Sharer& sharer : sharers) *sharer.output = at_bus[sharer.bus].part(sharer.range, total[sharer.bus]);
 }
 
-/// Shares each bus's total. Devices without limits take what the others leave, evenly; where nobody has a range all
-/// take part evenly.
-void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
-  constexpr double no_range = 1e-12;
-  const auto has_limits = [](const Sharer& sharer) { return std::abs(sharer.range) < unlimited_power; };
-  struct Sums {
-    int sharers = 0;
-    int without_limits = 0;
-    double start = 0.0;
-    double idle = 0.0;
-    double range = 0.0;
-  };
-  std::vector<Sums> sums(total.n_elem);
-  for (const Sharer& sharer : sharers) {
-    Sums& bus = sums[sharer.bus];
-    ++bus.sharers;
-    bus.idle += sharer.idle;
-    if (has_limits(sharer)) {
-      bus.start += sharer.start;
-      bus.range += sharer.range;
-    } else {
-      ++bus.without_limits;
-    }
-  }
-  for (const Sharer& sharer : sharers) {
-    const Sums& bus = sums[sharer.bus];
-    if (bus.without_limits > 0) {
-      const double part = has_limits(sharer) ? 0.0 : 1.0 / bus.without_limits;
-      *sharer.output = sharer.idle + part * (total[sharer.bus] - bus.idle);
-    } else {
-      const double part = bus.range > no_range ? sharer.range / bus.range : 1.0 / bus.sharers;
-      *sharer.output = sharer.start + part * (total[sharer.bus] - bus.start);
-    }
-  }
-}
+double within(const Range& range, double output) { return std::max(range.lower, std::min(range.upper, output)); }
 
 /// The buses while their devices are gone through.
 struct Buses {
@@ -118,15 +85,15 @@ void run_machines(const GeneratorData& machines, bool have_droop, Buses& buses, 
     const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
     p[i] = machines.p[i] + buses.settled.slack_per_installed_power[bus] * machines.installed_p[i];
     if (buses.is_slack(bus)) {
-      const double range =
+      const double width =
           buses.options.distributed_slack ? machines.installed_p[i] : machines.pmax[i] - machines.pmin[i];
-      buses.active.push_back({bus, p[i], range, p[i], &p[i]});
-      buses.reactive.push_back(between(machines.qmin[i], machines.qmax[i], bus, &q[i]));
+      buses.active.push_back({bus, {p[i], p[i] + width, p[i]}, &p[i]});
+      buses.reactive.push_back({bus, {machines.qmin[i], machines.qmax[i]}, &q[i]});
       continue;
     }
     buses.missing[bus] -= p[i];
     if (machines.controllable[i] && buses.supports_voltage(bus)) {
-      buses.reactive.push_back(between(machines.qmin[i], machines.qmax[i], bus, &q[i]));
+      buses.reactive.push_back({bus, {machines.qmin[i], machines.qmax[i]}, &q[i]});
       continue;
     }
     q[i] = have_droop && machines.control_mode[i] == GeneratorControlMode::QVDroop
@@ -143,7 +110,7 @@ void run_stations(const arma::ivec& ends, const arma::vec& qmin, const arma::vec
   for (std::size_t i = 0; i < ends.n_elem; ++i) {
     if (!buses.settled.has_stations[i] || !buses.are_live(ends[i])) continue;
     const auto bus = static_cast<arma::uword>(ends[i]);
-    if (buses.supports_voltage(bus)) buses.reactive.push_back(between(qmin[i], qmax[i], bus, &q[i]));
+    if (buses.supports_voltage(bus)) buses.reactive.push_back({bus, {qmin[i], qmax[i]}, &q[i]});
   }
 }
 
@@ -158,7 +125,7 @@ arma::vec run_shunts(const ShuntData& shunts, Buses& buses) {
     const double Vm2 = buses.Vm[bus] * buses.Vm[bus];
     buses.missing[bus] += Vm2 * Y[i].real();
     if (shunts.controllable[i] && buses.supports_voltage(bus)) {
-      continuous.push_back(between(Vm2 * shunts.qmin[i], Vm2 * shunts.qmax[i], bus, &q[i]));
+      continuous.push_back({bus, {Vm2 * shunts.qmin[i], Vm2 * shunts.qmax[i]}, &q[i]});
     } else {
       q[i] = Vm2 * Y[i].imag();
       buses.missing[bus] -= std::complex(0.0, q[i]);
@@ -169,7 +136,7 @@ arma::vec run_shunts(const ShuntData& shunts, Buses& buses) {
   all.insert(all.end(), continuous.begin(), continuous.end());
   share_out(arma::imag(buses.missing), all);
   for (const Sharer& shunt : continuous) {
-    *shunt.output = std::max(shunt.start, std::min(shunt.start + shunt.range, *shunt.output));
+    *shunt.output = within(shunt.range, *shunt.output);
     buses.missing[shunt.bus] -= std::complex(0.0, *shunt.output);
   }
   return q;
@@ -184,7 +151,7 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   }
   for (const Sharer& machine : buses.reactive) {
     if (!has_grid[machine.bus] || buses.is_slack(machine.bus)) continue;
-    *machine.output = std::max(machine.start, std::min(machine.start + machine.range, *machine.output));
+    *machine.output = within(machine.range, *machine.output);
   }
 }
 

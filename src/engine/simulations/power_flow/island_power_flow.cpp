@@ -23,6 +23,7 @@ enum class From {
   Here,            // the given voltages, or what another method has made of them
   LinearAngles,    // the voltages without load at the angles of the linear power flow
   RestingDevices,  // the given voltages, with the devices where they stand as far as the grid can do without them
+  ReactiveLimits,  // the given voltages, with machines at their reactive limits that may never reach their set points
 };
 
 struct Way {
@@ -47,6 +48,11 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_de
     ways.push_back({method});
     if (has_devices && !is_linear(method)) ways.push_back({method, From::RestingDevices});
     if (!has_devices && method == NR && options.retry_with_other_methods) ways.push_back({NR, From::LinearAngles});
+  }
+  if (options.control_q) {
+    for (const SolverType method : methods) {
+      if (!is_linear(method)) ways.push_back({method, From::ReactiveLimits});
+    }
   }
   return ways;
 }
@@ -145,6 +151,10 @@ class Search {
         attempt(way.method, problem_, polar_voltage(arma::abs(no_load_voltages(problem_, V0_)), arma::arg(dc->V)));
     } else if (way.from == From::RestingDevices) {
       if (auto problem = at_rest(problem_)) attempt(way.method, std::move(*problem), V0_);
+    } else if (way.from == From::ReactiveLimits) {
+      IslandProblem problem = problem_;
+      problem.machines_start_at_limits = true;
+      attempt(way.method, std::move(problem), V0_);
     } else {
       // Another method begins where one has come near, but not at a state that balances and is no good.
       attempt(way.method, problem_, best_.norm_f <= tolerance_ ? V0_ : best_.V);

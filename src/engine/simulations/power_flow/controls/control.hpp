@@ -43,7 +43,7 @@ class Control {
   virtual bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) = 0;
 
   /// A solver has failed. True when the problem has changed, so that it may begin again from where it came.
-  virtual bool retreat(IslandProblem&) { return false; }
+  virtual bool retreat(IslandProblem&, arma::cx_vec& /*V*/) { return false; }
 
   /// Every device stands by its rule in this last state: at its set point, on its droop, or at the limit that the rule
   /// asks for there. Names those that don't, with what they do and what their rule asks.

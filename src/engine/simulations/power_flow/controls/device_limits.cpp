@@ -143,7 +143,7 @@ bool DeviceLimits::limit_worst(IslandProblem& problem, double noise, double step
   return true;
 }
 
-bool DeviceLimits::retreat(IslandProblem& problem) {
+bool DeviceLimits::retreat(IslandProblem& problem, arma::cx_vec&) {
   constexpr double clearly = 1e-3;
   constexpr int most_tries = 3;
   std::vector<DeviceControl>& controls = problem.devices.controls;

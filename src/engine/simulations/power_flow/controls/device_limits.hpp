@@ -29,7 +29,7 @@ class DeviceLimits final : public Control {
   /// The solver has lost its way. It may begin again: with the devices at their limits that it has taken beyond them,
   /// or from the last solution, with all devices as they were then. From there they go towards their set points in
   /// shorter steps. False when nothing is left to try.
-  bool retreat(IslandProblem& problem) override;
+  bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
 
   /// Names the devices that have not reached their set points, and overloaded converters.
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;

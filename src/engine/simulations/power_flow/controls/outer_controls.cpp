@@ -43,8 +43,8 @@ bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, L
   return has_changed;
 }
 
-bool OuterControls::retreat(IslandProblem& problem) {
-  return std::ranges::any_of(controls_, [&](const auto& control) { return control->retreat(problem); });
+bool OuterControls::retreat(IslandProblem& problem, arma::cx_vec& V) {
+  return std::ranges::any_of(controls_, [&](const auto& control) { return control->retreat(problem, V); });
 }
 
 bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, double error, Logger& logger) const {
@@ -69,15 +69,16 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
   for (int round = 0; round < most_rounds; ++round) {
-    arma::cx_vec start = V;
+    const arma::cx_vec start = V;
     SolverOutcome outcome = solve(V, tolerance);
     iterations += outcome.iterations;
     outcome.iterations = iterations;
-    if (!outcome.converged && controls.retreat(problem)) {
-      V = std::move(start);
-      continue;
+    if (!outcome.converged) {
+      const arma::cx_vec last = std::exchange(V, start);
+      if (controls.retreat(problem, V)) continue;
+      V = last;
+      return outcome;
     }
-    if (!outcome.converged) return outcome;
     if (controls.act(problem, V, std::max(outcome.error, final_tolerance), logger)) {
       // A machine that gives up a voltage may leave more power open than there is in the grid, and from such a point a
       // solver may go anywhere. Devices that are solved with the grid go on from where they are.

@@ -29,7 +29,7 @@ class OuterControls {
   bool act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger);
 
   /// A solver has failed. True when the problem has changed, so that it may begin again from where it came.
-  bool retreat(IslandProblem& problem);
+  bool retreat(IslandProblem& problem, arma::cx_vec& V);
 
   /// True when all devices stand by their rules in this last state; the logger hears of the others.
   bool agree(const IslandProblem& problem, const arma::cx_vec& V, double error, Logger& logger) const;

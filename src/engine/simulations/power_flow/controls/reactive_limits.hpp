@@ -1,74 +1,89 @@
 #pragma once
 
-#include <cmath>
 #include <optional>
+#include <string>
+#include <vector>
 
-#include "engine/core/logger.hpp"
 #include "engine/simulations/power_flow/controls/control.hpp"
+#include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
 
-/// The devices that hold a voltage, at their own bus or at another one, give it up at the end of their range. They get
-/// their set point back as soon as the voltage passes it.
+/// The devices that hold one voltage, at one bus or at several, deliver reactive power by their ranges, all at the same
+/// fraction. The voltage stands at its set point as long as they can; below it they deliver all that they have, above
+/// it as little as they may.
 ///
-/// The voltage of another bus may have a second solution, in which the one that regulates it works the wrong way round.
-/// Who comes back from it to the limit that the voltage just left goes to the other one.
-///
-/// At a limit the bus injects the sum of its machines' limits and V² B of its continuous shunts.
+/// Which of the three it is follows from the state alone, yet one that changes may send its neighbours back, and from
+/// an unstable solution each leads to the other. So whoever comes back to a state leaves it by another way.
 class ReactiveLimits final : public Control {
  public:
   /// Continuous shunts always have their limits; machines and links have them where `machines_are_limited`.
   ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links, bool machines_are_limited);
 
   bool is_empty() const override { return supports_.empty(); }
-
-  /// Moves devices to and from their limits. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  bool agrees(const IslandProblem&, const SolvedState&, Logger&) const override { return true; }
+  bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
+  bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
+  void leave(SettledControls& settled) const override;
 
  private:
   enum class At { SetPoint, Lower, Upper };
 
-  /// The devices of one bus, which hold a voltage together. All per unit.
-  struct Support {
+  /// The devices of one bus. All per unit.
+  struct Member {
     arma::uword bus;
+    Range machines{0.0, 0.0, 0.0};  // and links
+    Range shunts{0.0, 0.0, 0.0};    // continuous ones, at 1 per unit of voltage
+    double Q = 0.0;                 // what the problem has them deliver: Q + B Vm²
+    double B = 0.0;
+    double last_Q = 0.0;  // before the last sharing
+
+    Range range(double Vm) const;
+    void deliver(double Q, double B, IslandProblem& problem);
+  };
+  struct Support {
     arma::uword target;  // bus whose voltage they hold
     double set_point;
-    double Qmin = 0.0;  // of the machines and links
-    double Qmax = 0.0;
-    double Bmin = 0.0;  // of the continuous shunts
-    double Bmax = 0.0;
-    double scheduled_Q = 0.0;
-    double scheduled_B = 0.0;
-    bool has_machines = false;  // or links
-    bool has_shunts = false;
+    std::vector<Member> members;  // the first one leads: it delivers what the voltage takes, beside the others
+    bool has_limits = true;
     At at = At::SetPoint;
-    At released_from = At::SetPoint;
-    int releases = 0;
-    bool is_left_at_limit = false;
-
-    void add_range(double Q1, double Q2) {
-      Qmin += Q1;
-      Qmax += Q2;
-    }
-    bool has_limits() const { return (has_machines || has_shunts) && (std::isfinite(Qmin) || std::isfinite(Qmax)); }
-    std::complex<double> limit_S() const { return {0.0, at == At::Lower ? Qmin : Qmax}; }
-    std::complex<double> limit_Y() const { return {0.0, at == At::Lower ? -Bmin : -Bmax}; }
+    double assumed = 0.0;                             // reactive power of all, by which the others have got their parts
+    std::optional<std::pair<double, double>> before;  // what was assumed before, and what it came to
+    bool has_just_shared = false;
+    bool keeps_parts = false;  // the grid can't take what sharing asks for
+  };
+  /// What the rule asks of a support that stands elsewhere.
+  struct Need {
+    At to;
+    double urgency;
   };
   struct Move {
     Support* support;
     At to;
     double urgency;
   };
+  using Moves = std::vector<Move>;
+  /// A state in which some supports don't stand by their rule.
+  struct Visit {
+    std::vector<At> stands;
+    arma::vec Vm;
+    std::vector<Moves> ways;  // on from here, those to try first last
+  };
 
   void find_supports(const IslandProblem& problem, const arma::vec& set_points);
+  void start_at_limits(IslandProblem& problem);
   void add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited);
 
-  static std::optional<Move> move_of(Support& support, const IslandProblem& problem, const SolvedState& state);
-  static void apply(const Move& move, IslandProblem& problem, arma::cx_vec& V);
+  static double total(const Support& support, const IslandProblem& problem, const SolvedState& state);
+  static std::optional<Need> need_of(const Support& support, const IslandProblem& problem, const SolvedState& state);
+  static bool share(Support& support, IslandProblem& problem, const SolvedState& state);
+  static void go(Support& support, At to, IslandProblem& problem, arma::cx_vec& V);
+  void visit(const Moves& moves, const SolvedState& state);
+  bool leave_visit(IslandProblem& problem, arma::cx_vec& V);
 
   std::vector<Support> supports_;
-  int rounds_ = 0;
+  std::vector<Visit> visits_;
+  std::size_t last_ = 0;  // of the visits
 };
 
 }  // namespace zelk

@@ -8,7 +8,11 @@
 namespace zelk {
 
 arma::ivec find_regulated_buses(const NumericalCircuit& island, const SimulationIndices& buses) {
-  if (buses.p.is_empty()) return arma::ivec(buses.types.size(), arma::fill::value(-1));
+  const auto regulate_another = [](const auto& units) { return arma::any(units.controllable_bus_idx >= 0); };
+  if (!regulate_another(island.generator_data) && !regulate_another(island.battery_data) &&
+      !regulate_another(island.shunt_data)) {
+    return arma::ivec(buses.types.size(), arma::fill::value(-1));
+  }
   std::vector<BusMode> given = island.bus_data.given_types;
   for (const auto bus : buses.vd) given[bus] = BusMode::Slack;
   return find_bus_control(island, given).regulated_bus;

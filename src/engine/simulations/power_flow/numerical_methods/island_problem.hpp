@@ -21,6 +21,7 @@ struct IslandProblem {
   arma::cx_vec I;
   arma::cx_vec Y;
   AcDcDevices devices{};  // with what these feed in, S balances at their present state
+  bool machines_start_at_limits = false;
 };
 
 /// The bus holds the voltage of a negative pole, as if it were earthed there. It is no slack bus that feeds anything.
