@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
 

@@ -38,7 +38,7 @@ bool EarthedPoles::act(IslandProblem& problem, const SolvedState& state, arma::c
   return true;
 }
 
-bool EarthedPoles::retreat(IslandProblem& problem) {
+bool EarthedPoles::retreat(IslandProblem& problem, arma::cx_vec&) {
   if (let_go_.empty()) return false;
   set_types(problem, let_go_, BusMode::Slack);
   let_go_.clear();

@@ -21,7 +21,7 @@ class EarthedPoles final : public Control {
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
 
   /// Buses that have just let go hold their voltage again, as there seems to be no solution without.
-  bool retreat(IslandProblem& problem) override;
+  bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
 
  private:
