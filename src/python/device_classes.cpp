@@ -194,7 +194,11 @@ It feeds in `P` and `Q` in the mode `PQ`, holds the voltage `Vm` (per unit) in `
                                           R"(Shunt that is switched in steps to hold the voltage of a bus.
 
 Admittances are in MW and MVAr at a voltage of 1 per unit. `g_steps` and `b_steps` hold the whole admittance with 1, 2
-and more steps switched in. Studies begin with `G` and `B`, which have to be those of `step`: neither follows the other.)");
+and more steps switched in; `step` says how many are, 0 that the bank is off. Where `G` or `B` is given, that is, not at its
+default of 1e-20, these two say the admittance in place of `step`.
+
+In the mode `Discrete` the bank begins there, and a power flow switches it step by step until the voltage of its bus lies
+between `Vmin` and `Vmax`, or as near to their middle as steps lead.)");
   declare_value<GeneratorQCurve>(m, "GeneratorQCurve", R"(Limits of a machine's reactive power by its active power.
 
 Each point is P (MW), Qmin and Qmax (MVAr). Limits are linear between the points and constant beyond them.)");

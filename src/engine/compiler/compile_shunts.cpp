@@ -13,13 +13,22 @@ void compile_phases(Compilation& c, ShuntData& data, std::size_t i, const ShuntP
   if (shunt.conn == ShuntConnectionType::Delta) data.Y_delta_3ph[i] = data.Y_3ph[i];
 }
 
-void compile_shunt(Compilation& c, std::size_t i, const ShuntParent& shunt) {
+std::complex<double> admittance_of(Compilation& c, const ShuntParent& shunt) { return c.at(shunt.G, shunt.B); }
+
+/// That of the steps which are switched in, unless somebody has given another.
+std::complex<double> admittance_of(Compilation& c, const ControllableShunt& shunt) {
+  const std::complex<double> Y = c.at(shunt.G, shunt.B);
+  const bool is_given = Y.real() != ControllableShunt::not_given || Y.imag() != ControllableShunt::not_given;
+  return is_given ? Y : shunt.admittance_with(c.at(shunt.step));
+}
+
+void compile_shunt(Compilation& c, std::size_t i, const auto& shunt) {
   ShuntData& data = c.circuit.shunt_data;
   const double unit = unit_of(shunt);
   data.bus_idx[i] = c.position_of(shunt.bus);
   data.controllable_bus_idx[i] = -1;
   data.active[i] = data.bus_idx[i] >= 0 && c.at(shunt.active);
-  data.Y[i] = c.at(shunt.G, shunt.B);
+  data.Y[i] = admittance_of(c, shunt);
   data.mttf[i] = shunt.mttf;
   data.mttr[i] = shunt.mttr;
   if (c.options.fill_three_phase) {
@@ -43,6 +52,7 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
   data.step[i] = c.at(shunt.step);
   data.g_steps[i] = scaled(shunt.g_steps);
   data.b_steps[i] = scaled(shunt.b_steps);
+  data.g_steps[i].resize(data.b_steps[i].size());
   data.vset[i] = c.at(shunt.Vset);
   data.vmin[i] = shunt.Vmin;
   data.vmax[i] = shunt.Vmax;

@@ -87,7 +87,12 @@ class EventApplier {
     if (kind == DeviceKindCode::Generator) circuit_.generator_data.p(k) *= factor;
     if (kind == DeviceKindCode::Battery) circuit_.battery_data.p(k) *= factor;
     if (kind == DeviceKindCode::Load) circuit_.load_data.S(k) *= factor;
-    if (kind == DeviceKindCode::Shunt) circuit_.shunt_data.Y(k) *= factor;
+    if (kind == DeviceKindCode::Shunt) {
+      ShuntData& shunts = circuit_.shunt_data;
+      shunts.Y(k) *= factor;
+      for (double& step : shunts.g_steps[k]) step *= factor;
+      for (double& step : shunts.b_steps[k]) step *= factor;
+    }
   }
 
   /// Adds `sign` times what the device injects as it stands: generation positive, demand and conductance negative.

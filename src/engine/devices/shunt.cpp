@@ -40,6 +40,14 @@ ControllableShunt::ControllableShunt(ControllableShuntArgs a)
       bmin_(a.bmin),
       bmax_(a.bmax) {}
 
+std::complex<double> ControllableShunt::admittance_with(std::int64_t steps) const {
+  const auto read = [&](const std::vector<double>& table) {
+    if (steps < 1 || table.empty()) return 0.0;
+    return table[std::min<std::size_t>(steps, table.size()) - 1];
+  };
+  return {read(g_steps), read(b_steps)};
+}
+
 double ControllableShunt::get_bmin() const {
   if (bmin_ != 0.0) return bmin_;
   return b_steps.empty() ? -9999.0 : std::ranges::min(b_steps);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <complex>
 #include <vector>
 
 #include "engine/devices/injection.hpp"
@@ -30,6 +31,8 @@ class Shunt : public ShuntParent {
 };
 
 struct ControllableShuntArgs {
+  static constexpr double not_given = 1e-20;
+
   std::size_t nt = 1;
   std::shared_ptr<Bus> bus;
   std::string name = "Controllable Shunt";
@@ -41,10 +44,10 @@ struct ControllableShuntArgs {
   double b_per_step = 0.0;
   double Cost = 1200.0;
   bool active = true;
-  double G = 1e-20;
-  double B = 1e-20;
-  double G0 = 1e-20;
-  double B0 = 1e-20;
+  double G = not_given;
+  double B = not_given;
+  double G0 = not_given;
+  double B0 = not_given;
   double vset = 1.0;
   double vmin = 0.9;
   double vmax = 1.1;
@@ -70,6 +73,9 @@ struct ControllableShuntArgs {
 /// Shunt that is switched in steps to hold the voltage of a bus.
 class ControllableShunt : public ShuntParent {
  public:
+  /// Where both G and B have this value, `step` says the admittance.
+  static constexpr double not_given = ControllableShuntArgs::not_given;
+
   std::vector<double> g_steps;  // whole admittance with 1, 2, ... steps switched in
   std::vector<double> b_steps;
   Profile<std::int64_t> step;  // counts from 1
@@ -84,6 +90,9 @@ class ControllableShunt : public ShuntParent {
   double Vmax;
 
   explicit ControllableShunt(ControllableShuntArgs args = {});
+
+  /// MW and MVAr at 1 per unit of voltage, with so many steps switched in.
+  std::complex<double> admittance_with(std::int64_t steps) const;
 
   /// Limits of the susceptance. One that is not set (0.0) is the smallest or largest entry of `b_steps`.
   double get_bmin() const;

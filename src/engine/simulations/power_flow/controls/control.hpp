@@ -15,13 +15,14 @@ struct SolvedState {
   arma::vec Vm;
   arma::cx_vec Scalc;  // from each bus into branches and shunts
   double noise;        // power that the solution leaves open: no control acts on less
+  arma::cx_vec V{};
 
   static constexpr double stiffness = 10.0;  // power that moves a voltage by 1, roughly
   double voltage_noise() const { return noise / stiffness; }
 };
 
 inline SolvedState solved_state(const IslandProblem& problem, const arma::cx_vec& V, double error) {
-  return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, 1e-9)};
+  return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, 1e-9), V};
 }
 
 /// The rule of one kind of device. It stands outside every solver, as the data that these solve.

@@ -23,7 +23,7 @@ OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_poi
   add(std::make_unique<EarthedPoles>(problem));
   if (formulation) add(std::make_unique<DeviceLimits>(*formulation, problem));
   if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem));
-  add(std::make_unique<SteppedShunts>(problem.circuit));
+  add(std::make_unique<SteppedShunts>(problem));
 }
 
 double OuterControls::accuracy() const {
