@@ -92,10 +92,11 @@ std::optional<OddPlace> find_odd_place(const NumericPowerFlowResults& results, c
   }
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
-    const std::complex<double> ratio = results.V[branches.F[k]] * std::conj(results.V[branches.T[k]]);
-    const double angle = std::arg(ratio * std::polar(1.0, -results.tap_angle[k]));
-    if (std::abs(angle) > std::numbers::pi / 2.0) {
-      return OddPlace{"has more than 90 degrees between the ends of a branch", branches.names[k], angle / degree};
+    std::complex<double> ratio = results.V[branches.F[k]] * std::conj(results.V[branches.T[k]]);
+    if (results.tap_angle[k] != 0.0) ratio *= std::polar(1.0, -results.tap_angle[k]);
+    if (ratio.real() < 0.0) {
+      return OddPlace{"has more than 90 degrees between the ends of a branch", branches.names[k],
+                      std::arg(ratio) / degree};
     }
   }
   return std::nullopt;
