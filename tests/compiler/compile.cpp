@@ -275,8 +275,8 @@ TEST_CASE("per-phase data of loads and shunts") {
 
   Logger logger;
   const NumericalCircuit circuit = compile(grid, logger, 0, {.fill_three_phase = true});
-  CHECK(arma::all(circuit.load_data.S_star_3ph[0] == PhaseVector{0.0, 1.0, 1.0, 1.0}));
-  CHECK(arma::all(circuit.load_data.S_star_3ph[1] == PhaseVector{-2.0, 2.0, 0.0, 0.0}));
+  CHECK(std::ranges::equal(circuit.load_data.S_star_3ph[0], PhaseVector{0.0, 1.0, 1.0, 1.0}));
+  CHECK(std::ranges::equal(circuit.load_data.S_star_3ph[1], PhaseVector{-2.0, 2.0, 0.0, 0.0}));
   const PhaseMatrix& Y = circuit.shunt_data.Y_3ph[0];
   CHECK(Y(1, 1) == 2.0);
   CHECK(Y(1, 3) == -1.0);
