@@ -69,8 +69,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps);
   results.tic();
-  const StepCompiler compiler(grid, compile_options_for(options));
-  Pool<Worker> workers([&] { return Worker{compiler, {}}; });
+  Pool<Worker> workers([&] { return Worker{StepCompiler(grid, compile_options_for(options)), {}}; });
   StepLogs logs(logger);
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
