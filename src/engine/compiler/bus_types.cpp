@@ -24,11 +24,11 @@ namespace {
 class VoltageHolders {
  public:
   VoltageHolders(const NumericalCircuit& circuit, const std::vector<BusMode>& given, Logger* logger,
-                 const arma::ivec& island_of_bus)
+                 const CanRegulate& can_regulate)
       : buses_(circuit.bus_data),
         given_(given),
         logger_(logger),
-        island_of_bus_(island_of_bus),
+        can_regulate_(can_regulate),
         is_held_(circuit.bus_data.nbus) {
     control_.types = given;
     std::ranges::replace(control_.types, BusMode{}, BusMode::PQ);
@@ -131,7 +131,7 @@ class VoltageHolders {
   /// reactive power serves another voltage lets its own float.
   bool can_reach(std::size_t own, std::size_t target) const {
     if (is_slack(own) || is_slack(target) || !buses_.active[own] || !buses_.active[target]) return false;
-    if (!island_of_bus_.empty() && island_of_bus_[own] != island_of_bus_[target]) return false;
+    if (own != target && can_regulate_ && !can_regulate_(own, target)) return false;
     const arma::sword served = control_.regulated_bus[target];
     return given_[own] != BusMode::PV && !is_held_[own] && (served < 0 || served == static_cast<arma::sword>(target));
   }
@@ -164,7 +164,7 @@ class VoltageHolders {
   const BusData& buses_;
   const std::vector<BusMode>& given_;
   Logger* logger_;
-  const arma::ivec& island_of_bus_;
+  const CanRegulate& can_regulate_;
   Bits is_held_;  // by the reactive power of some bus
   BusControl control_;
 };
@@ -172,8 +172,8 @@ class VoltageHolders {
 }  // namespace
 
 BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given, Logger* logger,
-                            const arma::ivec& island_of_bus) {
-  return VoltageHolders(circuit, given, logger, island_of_bus).control();
+                            const CanRegulate& can_regulate) {
+  return VoltageHolders(circuit, given, logger, can_regulate).control();
 }
 
 void take_new_set_points(const arma::vec& before, const arma::vec& now, arma::cx_vec& V) {

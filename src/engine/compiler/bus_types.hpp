@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -45,11 +46,14 @@ inline bool is_voltage(double Vm) { return Vm > 0.0 && std::isfinite(Vm); }
 /// follows.
 void take_new_set_points(const arma::vec& before, const arma::vec& now, arma::cx_vec& V);
 
+/// Whether the voltage of the second bus feels what the units of the first one do.
+using CanRegulate = std::function<bool(std::size_t own, std::size_t target)>;
+
 /// The types of all buses, as the devices in service and the given types want them. Whoever switches units or merges
-/// buses finds them anew. Where `island_of_bus` names islands, no unit regulates a bus of another one. Units that may
-/// not hold the voltage they ask for go to the logger, if any.
+/// buses finds them anew. Units that cannot regulate the bus they are asked to hold the voltage of their own. Those
+/// that may not hold the voltage they ask for go to the logger, if any.
 BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given,
-                            Logger* logger = nullptr, const arma::ivec& island_of_bus = {});
+                            Logger* logger = nullptr, const CanRegulate& can_regulate = {});
 
 /// Gives the voltages that some HVDC lines hold to their buses, for those who solve these without the lines.
 void keep_voltages_of(const HvdcData& lines, const Flags& some, BusData& buses);

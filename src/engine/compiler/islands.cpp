@@ -152,7 +152,10 @@ class IslandCutter {
     if (!regulates && !arma::any(lines)) return;
     parted_buses_ = whole.bus_data;
     if (regulates) {
-      find_bus_control(whole, whole.bus_data.given_types, nullptr, plan.island_of_bus).apply_to(*parted_buses_);
+      const auto are_together = [&](std::size_t own, std::size_t target) {
+        return plan.island_of_bus[own] == plan.island_of_bus[target];
+      };
+      find_bus_control(whole, whole.bus_data.given_types, nullptr, are_together).apply_to(*parted_buses_);
     }
     keep_voltages_of(whole.hvdc_data, lines, *parted_buses_);
   }

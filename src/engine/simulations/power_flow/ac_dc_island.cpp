@@ -24,10 +24,14 @@ bool has_regulating_taps(const NumericalCircuit& circuit, const PowerFlowOptions
 }
 
 std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus) {
+  return find_areas(Ybus, Flags(Ybus.n_cols, arma::fill::ones));
+}
+
+std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus, const Flags& some) {
   const arma::SpMat<std::int32_t> adjacency(arma::uvec(Ybus.row_indices, Ybus.n_nonzero),
                                             arma::uvec(Ybus.col_ptrs, Ybus.n_cols + 1),
                                             Flags(Ybus.n_nonzero, arma::fill::ones), Ybus.n_rows, Ybus.n_cols);
-  return find_islands(adjacency, Flags(Ybus.n_cols, arma::fill::ones));
+  return find_islands(adjacency, some);
 }
 
 namespace {

@@ -15,6 +15,8 @@ bool has_regulating_taps(const NumericalCircuit& circuit, const PowerFlowOptions
 
 /// Buses that branches join, without converters and lines between them: AC areas and DC grids.
 std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus);
+/// Only some of the buses, and the branches between these.
+std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus, const Flags& some);
 
 /// The types of an island's buses, with an angle reference in each AC area and a voltage reference in each DC grid.
 /// `V0` turns negative on negative poles. Nothing when an area has no reference; the log then names it.

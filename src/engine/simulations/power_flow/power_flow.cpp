@@ -125,7 +125,7 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                             : types_with_one_reference(island, arma::real(S), V0, logger);
   if (!types) return unsolved_island(island, V0);
   SimulationIndices buses(std::move(*types));
-  settle_blocked_regulation(island, admittances->Ybus, buses, V0, logger);
+  arma::ivec regulated_bus = settle_regulation(island, admittances->Ybus, buses, V0, logger);
   std::optional<AcDcDevices> devices(std::in_place);
   if (with_devices) devices = find_ac_dc_devices(island, grid_positions, *admittances, V0, options, logger);
   if (!devices) return unsolved_island(island, V0);
@@ -137,7 +137,8 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                         std::move(S),
                         island.get_current_injections_pu(),
                         island.get_admittance_injections_pu(),
-                        std::move(*devices)};
+                        std::move(*devices),
+                        std::move(regulated_bus)};
   if (with_devices || is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
   const bool has_unknowns = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return has_unknowns || with_devices ? island_power_flow(problem, links, options, V0, logger)

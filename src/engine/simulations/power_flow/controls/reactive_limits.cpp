@@ -65,13 +65,14 @@ void ReactiveLimits::start_at_limits(IslandProblem& problem) {
 
 void ReactiveLimits::find_supports(const IslandProblem& problem, const arma::vec& set_points) {
   const std::vector<BusMode>& types = problem.indices.types;
-  const arma::ivec regulated = find_regulated_buses(problem.circuit, problem.indices);
+  const arma::ivec& regulated = problem.regulated_bus;
   std::vector<std::size_t> support_of(types.size(), types.size());
   const auto lead = [&](arma::uword bus, arma::uword target) {
     support_of[target] = supports_.size();
     supports_.push_back({.target = target, .set_point = set_points[target], .members = {{.bus = bus}}});
   };
   for (const auto bus : problem.indices.pv) lead(bus, bus);
+  if (regulated.empty()) return;
   for (const auto bus : problem.indices.p) {
     if (regulated[bus] >= 0) lead(bus, static_cast<arma::uword>(regulated[bus]));
   }

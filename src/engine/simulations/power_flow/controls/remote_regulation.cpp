@@ -5,18 +5,9 @@
 #include <ranges>
 #include <utility>
 
-namespace zelk {
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
 
-arma::ivec find_regulated_buses(const NumericalCircuit& island, const SimulationIndices& buses) {
-  const auto regulate_another = [](const auto& units) { return arma::any(units.controllable_bus_idx >= 0); };
-  if (!regulate_another(island.generator_data) && !regulate_another(island.battery_data) &&
-      !regulate_another(island.shunt_data)) {
-    return arma::ivec(buses.types.size(), arma::fill::value(-1));
-  }
-  std::vector<BusMode> given = island.bus_data.given_types;
-  for (const auto bus : buses.vd) given[bus] = BusMode::Slack;
-  return find_bus_control(island, given).regulated_bus;
-}
+namespace zelk {
 
 namespace {
 
@@ -68,26 +59,56 @@ class VoltagePairs {
   std::vector<arma::sword> balance_of_;  // that the voltage of each bus has taken
 };
 
+bool regulates_another(const NumericalCircuit& island) {
+  const auto any = [](const auto& units) { return arma::any(units.controllable_bus_idx >= 0); };
+  return any(island.generator_data) || any(island.battery_data) || any(island.shunt_data);
+}
+
+/// Buses whose units serve the voltage of another one that doesn't feel them.
+std::vector<std::size_t> find_blocked(const BusControl& control, const arma::sp_cx_mat& Ybus) {
+  Flags floating(control.types.size());
+  std::ranges::transform(control.types, floating.begin(),
+                         [](BusMode type) { return type == BusMode::PQ || type == BusMode::P; });
+  arma::uvec area_of(floating.n_elem, arma::fill::zeros);
+  arma::uword number = 0;
+  for (const arma::uvec& area : find_areas(Ybus, floating)) area_of.elem(area).fill(++number);
+
+  VoltagePairs pairs(Ybus, control.types);
+  std::vector<std::size_t> blocked;
+  for (std::size_t bus = 0; bus < floating.n_elem; ++bus) {
+    const arma::sword target = control.regulated_bus[bus];
+    if (target < 0 || !floating[bus]) continue;
+    const arma::uvec neighbours(Ybus.row_indices + Ybus.col_ptrs[target],
+                                Ybus.col_ptrs[target + 1] - Ybus.col_ptrs[target]);
+    const bool is_felt = arma::any(area_of.elem(neighbours) == area_of[bus]);
+    if (!is_felt || (control.types[bus] == BusMode::P && !pairs.add(bus))) blocked.push_back(bus);
+  }
+  return blocked;
+}
+
 }  // namespace
 
-void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
-                               arma::cx_vec& V0, Logger& logger) {
-  if (buses.p.is_empty()) return;
-  const arma::ivec regulated = find_regulated_buses(island, buses);
-  std::vector<BusMode> types = buses.types;
-  VoltagePairs pairs(Ybus, types);
-  for (const auto bus : buses.p) {
-    if (pairs.add(bus) || regulated[bus] < 0) continue;
-    const auto target = static_cast<arma::uword>(regulated[bus]);
-    if (types[target] != BusMode::PQV) continue;
-    types[bus] = BusMode::PV;
-    types[target] = BusMode::PQ;
-    pairs.add(target);
-    V0[bus] = std::polar(std::abs(V0[target]), std::arg(V0[bus]));
-    logger.add_warning("A unit holds the voltage of its own bus: others stand between it and the one it regulates",
-                       island.bus_data.names[bus], "", island.bus_data.names[target]);
+arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
+                             arma::cx_vec& V0, Logger& logger) {
+  if (!regulates_another(island)) return arma::ivec(buses.types.size(), arma::fill::value(-1));
+  std::vector<BusMode> given = island.bus_data.given_types;
+  for (std::size_t bus = 0; bus < given.size(); ++bus) {
+    if (buses.types[bus] == BusMode::Slack || island.bus_data.is_dc[bus]) given[bus] = buses.types[bus];
   }
-  if (types != buses.types) buses = SimulationIndices(std::move(types));
+  BusControl control = find_bus_control(island, given);
+  const arma::vec set_points = control.set_points;
+  Bits is_blocked(given.size());
+  for (auto blocked = find_blocked(control, Ybus); !blocked.empty(); blocked = find_blocked(control, Ybus)) {
+    for (const std::size_t bus : blocked) {
+      is_blocked[bus] = true;
+      logger.add_warning("A unit holds the voltage of its own bus: others stand between it and the one it regulates",
+                         island.bus_data.names[bus], "", island.bus_data.names[control.regulated_bus[bus]]);
+    }
+    control = find_bus_control(island, given, nullptr, [&](std::size_t own, std::size_t) { return !is_blocked[own]; });
+  }
+  take_new_set_points(set_points, control.set_points, V0);
+  buses = SimulationIndices(std::move(control.types));
+  return std::move(control.regulated_bus);
 }
 
 void hold_reference(const NumericalCircuit& island, arma::uword bus, const arma::uvec& area, arma::cx_vec& V0) {

@@ -6,14 +6,13 @@
 
 namespace zelk {
 
-/// The bus whose voltage the reactive power of each P bus of an island holds; -1 at the others.
-arma::ivec find_regulated_buses(const NumericalCircuit& island, const SimulationIndices& buses);
-
+/// The bus whose voltage the reactive power of each bus of an island serves, -1: none.
+///
 /// Reactive power reaches the voltage of another bus only by a way of buses whose voltages float, and a bus on it
-/// serves one unit alone. Where there is none left the equations have no solution: the unit then holds the voltage of
-/// its own bus, which takes over the set point in `V0`.
-void settle_blocked_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
-                               arma::cx_vec& V0, Logger& logger);
+/// serves one unit alone. Where there is none left a unit claims nothing there, and leaves the voltage to those that
+/// can hold it: `buses` then has it hold the voltage of its own bus, which takes over the set point in `V0`.
+arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
+                             arma::cx_vec& V0, Logger& logger);
 
 /// A bus that became slack for want of a marked one stands where the grid has it, wherever a guess does. The other
 /// buses of its area turn with it.

@@ -20,7 +20,8 @@ struct IslandProblem {
   arma::cx_vec S;  // specified injections of each bus, per unit: constant power, current, admittance
   arma::cx_vec I;
   arma::cx_vec Y;
-  AcDcDevices devices{};  // with what these feed in, S balances at their present state
+  AcDcDevices devices{};       // with what these feed in, S balances at their present state
+  arma::ivec regulated_bus{};  // whose voltage the reactive power of each bus serves, -1: none; empty: its own
   bool machines_start_at_limits = false;
 };
 
