@@ -278,11 +278,12 @@ class Checker {
     }
   }
 
-  /// The bus became slack for want of a marked one in its island, or the log says why it does not hold the voltage.
+  /// The bus became slack for want of a marked one in its island, or the log says why it does not hold the voltage, or
+  /// that a unit without influence has left it to others with their own set point.
   bool is_exempt(arma::sword bus) const {
     const std::string name = nc_.bus_data.names[bus];
     return name.starts_with("far") || std::ranges::any_of(results_.logger.entries, [&](const LogEntry& entry) {
-             return entry.severity == LogSeverity::Warning && entry.device == name;
+             return entry.severity == LogSeverity::Warning && (entry.device == name || entry.expected_value == name);
            });
   }
 

@@ -1,5 +1,6 @@
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <format>
 #include <limits>
@@ -78,7 +79,7 @@ arma::cx_vec with_set_points(arma::cx_vec V, const SimulationIndices& buses, con
 
 // What a result is worth ---------------------------------------------------------------------------------------------
 
-/// Why no grid runs at a state that balances: on both sides of such a voltage or angle, more of it means less power.
+/// Why no grid runs at a state that balances: beyond such a voltage or angle more of it means less power, or a flashover.
 struct OddPlace {
   const char* what;
   std::string device;
@@ -89,6 +90,12 @@ std::optional<OddPlace> find_odd_place(const NumericPowerFlowResults& results, c
   const arma::uword lowest = lowest_voltage(results.V);
   if (const double Vm = std::abs(results.V[lowest]); Vm < lowest_ordinary_voltage) {
     return OddPlace{"has a bus below half its nominal voltage", circuit.bus_data.names[lowest], Vm};
+  }
+  constexpr double highest_ordinary_voltage = 1.5;
+  const auto highest = std::ranges::max_element(results.V, {}, [](const auto& v) { return std::norm(v); });
+  if (const double Vm = std::abs(*highest); Vm > highest_ordinary_voltage) {
+    return OddPlace{"has a bus above one and a half times its nominal voltage",
+                    circuit.bus_data.names[highest - results.V.begin()], Vm};
   }
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
