@@ -79,7 +79,8 @@ arma::cx_vec with_set_points(arma::cx_vec V, const SimulationIndices& buses, con
 
 // What a result is worth ---------------------------------------------------------------------------------------------
 
-/// Why no grid runs at a state that balances: beyond such a voltage or angle more of it means less power, or a flashover.
+/// Why no grid runs at a state that balances: beyond such a voltage or angle more of it means less power, or a
+/// flashover.
 struct OddPlace {
   const char* what;
   std::string device;

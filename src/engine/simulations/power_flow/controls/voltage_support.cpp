@@ -1,0 +1,114 @@
+#include "engine/simulations/power_flow/controls/voltage_support.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace zelk {
+
+/// With this voltage at its bus.
+Range VoltageSupport::Member::range(double Vm) const {
+  return {machines.lower + shunts.lower * Vm * Vm, machines.upper + shunts.upper * Vm * Vm};
+}
+
+void VoltageSupport::Member::deliver(double new_Q, double new_B, IslandProblem& problem) {
+  problem.S[bus] += std::complex(0.0, new_Q - Q);
+  problem.Y[bus] -= std::complex(0.0, new_B - B);
+  Q = new_Q;
+  B = new_B;
+}
+
+double VoltageSupport::total(const IslandProblem& problem, const SolvedState& state) const {
+  const arma::uword k = members[0].bus;
+  const double Vm = state.Vm[k];
+  const std::complex<double> specified = problem.S[k] + std::conj(problem.I[k] + problem.Y[k] * Vm) * Vm;
+  double Q = at_ == At::SetPoint ? state.Scalc[k].imag() - specified.imag() : 0.0;
+  for (const Member& member : members) Q += member.Q + member.B * state.Vm[member.bus] * state.Vm[member.bus];
+  return Q;
+}
+
+std::optional<VoltageSupport::Move> VoltageSupport::asks(const IslandProblem& problem, const SolvedState& state) const {
+  if (!has_limits) return std::nullopt;
+  if (at_ != At::SetPoint) {
+    const double beyond = at_ == At::Upper ? state.Vm[target] - set_point : set_point - state.Vm[target];
+    if (beyond <= state.voltage_noise()) return std::nullopt;
+    return Move{at_, At::SetPoint, state.stiffness * beyond};
+  }
+  const double Q = total(problem, state);
+  double above = Q;
+  double below = -Q;
+  for (const Member& member : members) {
+    const Range range = member.range(state.Vm[member.bus]);
+    above -= range.upper;
+    below += range.lower;
+  }
+  if (std::max(above, below) <= state.noise) return std::nullopt;
+  return above > below ? Move{at_, At::Upper, above} : Move{at_, At::Lower, below};
+}
+
+void VoltageSupport::go(At to, IslandProblem& problem, arma::cx_vec& V) {
+  std::vector<BusMode>& types = problem.indices.types;
+  Member& first = members[0];
+  if (to == At::SetPoint) {
+    types[target] = BusMode::PQV;
+    types[first.bus] = first.bus == target ? BusMode::PV : BusMode::P;
+    V[target] = std::polar(set_point, std::arg(V[target]));
+    first.deliver(0.0, 0.0, problem);
+  } else {
+    types[first.bus] = types[target] = BusMode::PQ;
+    assumed_ = 0.0;
+    for (Member& member : members) {
+      const bool is_low = to == At::Lower;
+      member.deliver(is_low ? member.machines.lower : member.machines.upper,
+                     is_low ? member.shunts.lower : member.shunts.upper, problem);
+      assumed_ += member.Q + member.B;
+    }
+    solved_.assumed = assumed_;
+  }
+  at_ = to;
+}
+
+Sharing VoltageSupport::sharing(const arma::vec& Vm) const {
+  Sharing sharing;
+  for (const Member& member : members) sharing.add(member.range(Vm[member.bus]));
+  return sharing;
+}
+
+void VoltageSupport::give_parts(double total, IslandProblem& problem, const arma::vec& Vm) {
+  const Sharing parts = sharing(Vm);
+  for (std::size_t i = 1; i < members.size(); ++i) {
+    members[i].deliver(parts.part(members[i].range(Vm[members[i].bus]), total), 0.0, problem);
+  }
+  assumed_ = total;
+}
+
+bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& state, double tolerance) const {
+  if (members.size() == 1 || at_ != At::SetPoint) return true;
+  const Sharing parts = sharing(state.Vm);
+  const double Q = total(problem, state);
+  return std::all_of(members.begin() + 1, members.end(), [&](const Member& member) {
+    return std::abs(parts.part(member.range(state.Vm[member.bus]), Q) - member.Q) <= tolerance;
+  });
+}
+
+bool VoltageSupport::share(IslandProblem& problem, const SolvedState& state) {
+  const double Q = total(problem, state);
+  const auto before = std::exchange(solved_, {assumed_, Q});
+  if (is_shared(problem, state, state.noise)) return false;
+  // What all deliver depends a little on who does it: the last two answers tell how much.
+  double slope = 0.0;
+  if (assumed_ != before.assumed) slope = (Q - before.total) / (assumed_ - before.assumed);
+  if (std::abs(slope - 1.0) < 1e-3) slope = 0.0;  // nothing to learn from them
+  give_parts(assumed_ + (Q - assumed_) / (1.0 - slope), problem, state.Vm);
+  return true;
+}
+
+bool VoltageSupport::share_less(IslandProblem& problem, const arma::vec& Vm) {
+  constexpr double smallest_step = 1e-3;
+  if (at_ != At::SetPoint || std::abs(assumed_ - solved_.assumed) < smallest_step) return false;
+  give_parts(std::midpoint(assumed_, solved_.assumed), problem, Vm);
+  return true;
+}
+
+}  // namespace zelk
