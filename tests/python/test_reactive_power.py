@@ -109,3 +109,40 @@ def test_a_unit_without_influence_leaves_a_voltage_to_one_that_has_it():
         pz.Load(nt=1, bus=town, P=40, Q=60),
     )
     assert abs(solve(grid).voltage[0, 2]) == pytest.approx(1.02, abs=1e-4)
+
+
+@pytest.mark.parametrize("names", [("source", "behind", "plant", "town"), ("source", "plant", "behind", "town")])
+def test_a_unit_without_influence_takes_no_part(names):
+    """The plant alone holds the voltage of the town, whoever of the two comes first."""
+    buses = make_buses(*names)
+    at = dict(zip(names, buses))
+    grid = make_grid(
+        buses,
+        pz.Line(nt=1, bus_from=at["source"], bus_to=at["behind"], x=0.1),
+        pz.Line(nt=1, bus_from=at["source"], bus_to=at["town"], x=0.1),
+        pz.Line(nt=1, bus_from=at["town"], bus_to=at["plant"], x=0.1),
+        *(regulating(at["town"], pz.Generator(nt=1, bus=at[name], vset=1.02)) for name in names[1:3]),
+        pz.Load(nt=1, bus=at["town"], P=40, Q=60),
+    )
+    results = solve(grid)
+    assert abs(results.voltage[0, names.index("town")]) == pytest.approx(1.02, abs=1e-4)
+    assert abs(results.voltage[0, names.index("behind")]) == pytest.approx(1.02, abs=1e-4)
+    assert "behind" in [entry.device for entry in results.logger.entries]
+
+
+def test_units_share_a_voltage_that_one_of_them_hardly_moves():
+    """Alone, the far unit would need 700 Mvar and 1.24 per unit at its bus."""
+    source, far, middle, near, town = buses = make_buses("source", "far", "middle", "near", "town")
+    grid = make_grid(
+        buses,
+        pz.Line(nt=1, bus_from=source, bus_to=far, x=0.046),
+        pz.Line(nt=1, bus_from=far, bus_to=middle, x=0.24),
+        pz.Line(nt=1, bus_from=middle, bus_to=near, r=0.09, x=0.09),
+        pz.Line(nt=1, bus_from=near, bus_to=town, r=0.09, x=0.09),
+        pz.Load(nt=1, bus=town, P=80),
+        pz.Load(nt=1, bus=near, P=46, Q=12),
+        *(regulating(town, pz.Generator(nt=1, bus=bus, P=15, vset=1.0, Qmin=-50, Qmax=50)) for bus in (far, near)),
+    )
+    results = solve(grid)
+    assert abs(results.voltage[0, 4]) == pytest.approx(1.0, abs=1e-4)
+    assert results.gen_q[0, 0] == pytest.approx(results.gen_q[0, 1], abs=0.1)
