@@ -9,7 +9,9 @@ namespace zelk {
 namespace {
 
 using At = VoltageSupport::At;
+using Member = VoltageSupport::Member;
 
+constexpr int rounds_together = 10;
 constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 void add(Range& range, double lower, double upper) { range = {range.lower + lower, range.upper + upper}; }
@@ -58,9 +60,9 @@ void ReactiveLimits::find_supports(const IslandProblem& problem, const arma::vec
 
 void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited) {
   const double Sbase = circuit.Sbase;
-  std::vector<std::pair<VoltageSupport*, VoltageSupport::Member*>> at_bus(circuit.bus_data.nbus);
+  std::vector<std::pair<VoltageSupport*, Member*>> at_bus(circuit.bus_data.nbus);
   for (VoltageSupport& support : supports_) {
-    for (VoltageSupport::Member& member : support.members) at_bus[member.bus] = {&support, &member};
+    for (Member& member : support.members) at_bus[member.bus] = {&support, &member};
   }
   const auto for_each_holder = [&](const auto& devices, auto&& add) {
     for (std::size_t i = 0; i < devices.nelm; ++i) {
@@ -70,14 +72,14 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
     }
   };
 
-  for_each_holder(circuit.shunt_data, [&](VoltageSupport& support, VoltageSupport::Member& member, std::size_t i) {
+  for_each_holder(circuit.shunt_data, [&](VoltageSupport& support, Member& member, std::size_t i) {
     const ShuntData& shunts = circuit.shunt_data;
     add(member.shunts, shunts.qmin[i] / Sbase, shunts.qmax[i] / Sbase);
     member.B += shunts.Y[i].imag() / Sbase;
     support.has_limits = true;
   });
   const auto add_machines = [&](const GeneratorData& machines) {
-    for_each_holder(machines, [&](VoltageSupport& support, VoltageSupport::Member& member, std::size_t i) {
+    for_each_holder(machines, [&](VoltageSupport& support, Member& member, std::size_t i) {
       add(member.machines, machines.qmin[i] / Sbase, machines.qmax[i] / Sbase);
       member.Q += machines.q[i] / Sbase;
       support.has_limits = machines_are_limited;
@@ -86,14 +88,14 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
   add_machines(circuit.generator_data);
   add_machines(circuit.battery_data);
   for (VoltageSupport& support : supports_) {
-    for (VoltageSupport::Member& member : support.members) {
+    for (Member& member : support.members) {
       if (links.Qmin[member.bus] == 0.0 && links.Qmax[member.bus] == 0.0) continue;
       add(member.machines, links.Qmin[member.bus], links.Qmax[member.bus]);
       support.has_limits = machines_are_limited;
     }
   }
   // A neighbouring grid that holds a voltage has no limits.
-  for_each_holder(circuit.load_data, [&](VoltageSupport& support, VoltageSupport::Member& member, std::size_t) {
+  for_each_holder(circuit.load_data, [&](VoltageSupport& support, Member& member, std::size_t) {
     add(member.machines, -unlimited, unlimited);
     support.has_limits = false;
   });
@@ -103,17 +105,13 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
 void ReactiveLimits::start_at_limits(IslandProblem& problem) {
   arma::cx_vec V(problem.S.n_elem, arma::fill::ones);
   for (VoltageSupport& support : supports_) {
-    const auto is_weak = [&](const VoltageSupport::Member& member) {
+    const auto is_weak = [&](const Member& member) {
       return member.range(1.0).upper < 0.5 * std::abs(problem.admittances->Ybus(member.bus, member.bus));
     };
-    if (support.has_limits && std::ranges::all_of(support.members, is_weak)) {
-      support.go(At::Upper, problem, V);
-    }
+    if (support.has_limits && std::ranges::all_of(support.members, is_weak)) support.go(At::Upper, problem, V);
   }
   problem.indices = SimulationIndices(problem.indices.types);
 }
-
-constexpr int rounds_together = 10;
 
 bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger&) {
   constexpr int most_rounds = 50;
@@ -152,31 +150,27 @@ bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
 }
 
 bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
-  const auto& names = problem.circuit.bus_data.names;
   bool all = true;
   for (const VoltageSupport& support : supports_) {
     const auto move = support.asks(problem, state);
     if (!move && support.is_shared(problem, state, 10.0 * accuracy())) continue;
     all = false;
-    const std::string stands =
-        std::format("{:.4f} MVAr at {:.4f} per unit", support.total(problem, state) * problem.circuit.Sbase,
-                    state.Vm[support.target]);
-    if (!move) {
-      logger.add_error("The units that hold the voltage of a bus don't share its reactive power by their ranges",
-                       names[support.target], stands, "", "Bus");
-      continue;
-    }
-    const char* asked = move->to == At::SetPoint ? "its set point" : move->to == At::Upper ? "Qmax" : "Qmin";
+    const char* asked = !move                      ? "the same part of each range"
+                        : move->to == At::SetPoint ? "its set point"
+                        : move->to == At::Upper    ? "Qmax"
+                                                   : "Qmin";
     logger.add_error("The units that hold the voltage of a bus don't stand where their reactive limits ask for",
-                     names[support.target], stands, std::format("{} ({:.4f} per unit)", asked, support.set_point),
-                     "Bus");
+                     problem.circuit.bus_data.names[support.target],
+                     std::format("{:.4f} MVAr at {:.4f} per unit",
+                                 support.total(problem, state) * problem.circuit.Sbase, state.Vm[support.target]),
+                     std::format("{} ({:.4f} per unit)", asked, support.set_point), "Bus");
   }
   return all;
 }
 
 void ReactiveLimits::leave(SettledControls& settled) const {
   for (const VoltageSupport& support : supports_) {
-    for (const VoltageSupport::Member& member : support.members) {
+    for (const Member& member : support.members) {
       if (settled.types[member.bus] == BusMode::PQ) settled.types[member.bus] = BusMode::P;
     }
   }

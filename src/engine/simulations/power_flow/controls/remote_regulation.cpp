@@ -90,7 +90,7 @@ std::vector<std::size_t> find_blocked(const BusControl& control, const arma::sp_
 
 arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
                              arma::cx_vec& V0, Logger& logger) {
-  if (!regulates_another(island)) return arma::ivec(buses.types.size(), arma::fill::value(-1));
+  if (!regulates_another(island)) return {};
   std::vector<BusMode> given = island.bus_data.given_types;
   for (std::size_t bus = 0; bus < given.size(); ++bus) {
     if (buses.types[bus] == BusMode::Slack || island.bus_data.is_dc[bus]) given[bus] = buses.types[bus];

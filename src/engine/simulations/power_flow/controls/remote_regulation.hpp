@@ -6,7 +6,7 @@
 
 namespace zelk {
 
-/// The bus whose voltage the reactive power of each bus of an island serves, -1: none.
+/// The bus whose voltage the reactive power of each bus of an island serves, -1: none; empty where each serves its own.
 ///
 /// Reactive power reaches the voltage of another bus only by a way of buses whose voltages float, and a bus on it
 /// serves one unit alone. Where there is none left a unit claims nothing there, and leaves the voltage to those that
