@@ -118,10 +118,10 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
   bool has_changed = false;
   moves_.clear();
   for (VoltageSupport& support : supports_) {
-    if (const auto move = support.asks(problem, state)) {
+    if (support.share(problem, state)) {  // until then nobody knows what all have to deliver
+      has_changed = true;
+    } else if (const auto move = support.asks(problem, state)) {
       moves_.push_back({&support, *move});
-    } else {
-      has_changed = support.share(problem, state) || has_changed;
     }
   }
   if (moves_.empty() || ++rounds_ > most_rounds) return has_changed;

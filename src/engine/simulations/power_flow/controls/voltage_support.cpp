@@ -36,13 +36,9 @@ std::optional<VoltageSupport::Move> VoltageSupport::asks(const IslandProblem& pr
     return Move{at_, At::SetPoint, state.stiffness * beyond};
   }
   const double Q = total(problem, state);
-  double above = Q;
-  double below = -Q;
-  for (const Member& member : members) {
-    const Range range = member.range(state.Vm[member.bus]);
-    above -= range.upper;
-    below += range.lower;
-  }
+  const Range all = range(state.Vm);
+  const double above = Q - all.upper;
+  const double below = all.lower - Q;
   if (std::max(above, below) <= state.noise) return std::nullopt;
   return above > below ? Move{at_, At::Upper, above} : Move{at_, At::Lower, below};
 }
@@ -64,9 +60,25 @@ void VoltageSupport::go(At to, IslandProblem& problem, arma::cx_vec& V) {
                      is_low ? member.shunts.lower : member.shunts.upper, problem);
       assumed_ += member.Q + member.B;
     }
-    solved_.assumed = assumed_;
   }
   at_ = to;
+}
+
+Range VoltageSupport::range(const arma::vec& Vm) const {
+  double lower = 0.0;
+  double upper = 0.0;
+  for (const Member& member : members) {
+    const Range range = member.range(Vm[member.bus]);
+    lower += range.lower;
+    upper += range.upper;
+  }
+  return {lower, upper};
+}
+
+double VoltageSupport::within_limits(double Q, const arma::vec& Vm) const {
+  if (!has_limits) return Q;
+  const Range all = range(Vm);
+  return std::max(all.lower, std::min(all.upper, Q));
 }
 
 Sharing VoltageSupport::sharing(const arma::vec& Vm) const {
@@ -86,7 +98,7 @@ void VoltageSupport::give_parts(double total, IslandProblem& problem, const arma
 bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& state, double tolerance) const {
   if (members.size() == 1 || at_ != At::SetPoint) return true;
   const Sharing parts = sharing(state.Vm);
-  const double Q = total(problem, state);
+  const double Q = within_limits(total(problem, state), state.Vm);
   return std::all_of(members.begin() + 1, members.end(), [&](const Member& member) {
     return std::abs(parts.part(member.range(state.Vm[member.bus]), Q) - member.Q) <= tolerance;
   });
@@ -100,7 +112,7 @@ bool VoltageSupport::share(IslandProblem& problem, const SolvedState& state) {
   double slope = 0.0;
   if (assumed_ != before.assumed) slope = (Q - before.total) / (assumed_ - before.assumed);
   if (std::abs(slope - 1.0) < 1e-3) slope = 0.0;  // nothing to learn from them
-  give_parts(assumed_ + (Q - assumed_) / (1.0 - slope), problem, state.Vm);
+  give_parts(within_limits(assumed_ + (Q - assumed_) / (1.0 - slope), state.Vm), problem, state.Vm);
   return true;
 }
 

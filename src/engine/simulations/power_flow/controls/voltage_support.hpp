@@ -55,6 +55,8 @@ class VoltageSupport {
   bool share_less(IslandProblem& problem, const arma::vec& Vm);
 
  private:
+  Range range(const arma::vec& Vm) const;  // of all together
+  double within_limits(double Q, const arma::vec& Vm) const;
   Sharing sharing(const arma::vec& Vm) const;
 
   At at_ = At::SetPoint;
