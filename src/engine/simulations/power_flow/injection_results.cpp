@@ -33,8 +33,6 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
   for (const Sharer& sharer : sharers) *sharer.output = at_bus[sharer.bus].part(sharer.range, total[sharer.bus]);
 }
 
-double within(const Range& range, double output) { return std::max(range.lower, std::min(range.upper, output)); }
-
 /// The buses while their devices are gone through.
 struct Buses {
   const SettledControls& settled;
@@ -135,7 +133,7 @@ arma::vec run_shunts(const ShuntData& shunts, Buses& buses) {
   all.insert(all.end(), continuous.begin(), continuous.end());
   share_out(arma::imag(buses.missing), all);
   for (const Sharer& shunt : continuous) {
-    *shunt.output = within(shunt.range, *shunt.output);
+    *shunt.output = shunt.range.nearest(*shunt.output);
     buses.missing[shunt.bus] -= std::complex(0.0, *shunt.output);
   }
   return q;
@@ -150,7 +148,7 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   }
   for (const Sharer& machine : buses.reactive) {
     if (!has_grid[machine.bus] || buses.is_slack(machine.bus)) continue;
-    *machine.output = within(machine.range, *machine.output);
+    *machine.output = machine.range.nearest(*machine.output);
   }
 }
 

@@ -15,6 +15,7 @@ struct Range {
 
   double width() const { return upper - lower; }
   bool has_limits() const { return std::abs(width()) < unlimited_power; }
+  double nearest(double output) const { return std::max(lower, std::min(upper, output)); }
 };
 
 /// Who delivers together stands at the same fraction of the ranges. Devices without limits take what the others leave,

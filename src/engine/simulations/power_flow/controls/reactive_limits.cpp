@@ -16,6 +16,11 @@ constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 void add(Range& range, double lower, double upper) { range = {range.lower + lower, range.upper + upper}; }
 
+void add_machine(Member& member, double Qmin, double Qmax) {
+  add(member.machines, Qmin, Qmax);
+  member.has_machines = true;
+}
+
 }  // namespace
 
 ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links,
@@ -80,7 +85,7 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
   });
   const auto add_machines = [&](const GeneratorData& machines) {
     for_each_holder(machines, [&](VoltageSupport& support, Member& member, std::size_t i) {
-      add(member.machines, machines.qmin[i] / Sbase, machines.qmax[i] / Sbase);
+      add_machine(member, machines.qmin[i] / Sbase, machines.qmax[i] / Sbase);
       member.Q += machines.q[i] / Sbase;
       support.has_limits = machines_are_limited;
     });
@@ -90,13 +95,13 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
   for (VoltageSupport& support : supports_) {
     for (Member& member : support.members) {
       if (links.Qmin[member.bus] == 0.0 && links.Qmax[member.bus] == 0.0) continue;
-      add(member.machines, links.Qmin[member.bus], links.Qmax[member.bus]);
+      add_machine(member, links.Qmin[member.bus], links.Qmax[member.bus]);
       support.has_limits = machines_are_limited;
     }
   }
   // A neighbouring grid that holds a voltage has no limits.
   for_each_holder(circuit.load_data, [&](VoltageSupport& support, Member& member, std::size_t) {
-    add(member.machines, -unlimited, unlimited);
+    add_machine(member, -unlimited, unlimited);
     support.has_limits = false;
   });
 }

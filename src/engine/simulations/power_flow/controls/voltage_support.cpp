@@ -76,32 +76,43 @@ Range VoltageSupport::range(const arma::vec& Vm) const {
 }
 
 double VoltageSupport::within_limits(double Q, const arma::vec& Vm) const {
-  if (!has_limits) return Q;
-  const Range all = range(Vm);
-  return std::max(all.lower, std::min(all.upper, Q));
+  return has_limits ? range(Vm).nearest(Q) : Q;
 }
 
-Sharing VoltageSupport::sharing(const arma::vec& Vm) const {
-  Sharing sharing;
-  for (const Member& member : members) sharing.add(member.range(Vm[member.bus]));
-  return sharing;
+std::vector<double> VoltageSupport::parts(double total, const arma::vec& Vm) const {
+  Sharing all;
+  Sharing machines;
+  for (const Member& member : members) {
+    all.add(member.range(Vm[member.bus]));
+    if (member.has_machines) machines.add(member.range(Vm[member.bus]));
+  }
+  std::vector<double> parts(members.size());
+  double rest = total;
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    if (members[i].has_machines) continue;
+    const Range range = members[i].range(Vm[members[i].bus]);
+    parts[i] = range.nearest(all.part(range, total));
+    rest -= parts[i];
+  }
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    if (members[i].has_machines) parts[i] = machines.part(members[i].range(Vm[members[i].bus]), rest);
+  }
+  return parts;
 }
 
 void VoltageSupport::give_parts(double total, IslandProblem& problem, const arma::vec& Vm) {
-  const Sharing parts = sharing(Vm);
-  for (std::size_t i = 1; i < members.size(); ++i) {
-    members[i].deliver(parts.part(members[i].range(Vm[members[i].bus]), total), 0.0, problem);
-  }
+  const std::vector<double> given = parts(total, Vm);
+  for (std::size_t i = 1; i < members.size(); ++i) members[i].deliver(given[i], 0.0, problem);
   assumed_ = total;
 }
 
 bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& state, double tolerance) const {
   if (members.size() == 1 || at_ != At::SetPoint) return true;
-  const Sharing parts = sharing(state.Vm);
-  const double Q = within_limits(total(problem, state), state.Vm);
-  return std::all_of(members.begin() + 1, members.end(), [&](const Member& member) {
-    return std::abs(parts.part(member.range(state.Vm[member.bus]), Q) - member.Q) <= tolerance;
-  });
+  const std::vector<double> asked = parts(within_limits(total(problem, state), state.Vm), state.Vm);
+  for (std::size_t i = 1; i < members.size(); ++i) {
+    if (std::abs(asked[i] - members[i].Q) > tolerance) return false;
+  }
+  return true;
 }
 
 bool VoltageSupport::share(IslandProblem& problem, const SolvedState& state) {

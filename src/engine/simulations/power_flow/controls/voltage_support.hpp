@@ -16,7 +16,8 @@ class VoltageSupport {
   /// The devices of one bus. All per unit.
   struct Member {
     arma::uword bus;
-    Range machines{0.0, 0.0, 0.0};  // and HVDC lines
+    bool has_machines = false;      // or HVDC lines, or a neighbouring grid
+    Range machines{0.0, 0.0, 0.0};  // of these
     Range shunts{0.0, 0.0, 0.0};    // continuous ones, at 1 per unit of voltage
     double Q = 0.0;                 // what the problem has them deliver: Q + B Vm²
     double B = 0.0;
@@ -57,7 +58,8 @@ class VoltageSupport {
  private:
   Range range(const arma::vec& Vm) const;  // of all together
   double within_limits(double Q, const arma::vec& Vm) const;
-  Sharing sharing(const arma::vec& Vm) const;
+  /// What each has to deliver. Shunts never leave their ranges: machines make up for it.
+  std::vector<double> parts(double total, const arma::vec& Vm) const;
 
   At at_ = At::SetPoint;
   double assumed_ = 0.0;  // reactive power of all, by which the others have got their parts
