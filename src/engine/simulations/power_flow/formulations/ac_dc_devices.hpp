@@ -62,13 +62,15 @@ struct DeviceControl {
   std::string device_class;
   int state = following;  // or the number of a limit
 
-  int releases = 0;
-  bool is_left = false;  // where it stands, after too many changes
+  bool is_left = false;  // where it stands: its next move led nowhere
 };
 
 inline bool holds_voltage(const DeviceControl& control) {
   return control.wanted.terms.size() == 1 && control.wanted.terms[0].measure == Measure::Vm;
 }
+
+/// What a tap does to what it regulates depends on the whole grid.
+inline bool is_tap(const DeviceControl& control) { return !control.limits.empty() && control.limits[0].side == 0; }
 
 /// What an equation may miss by without a word, per unit.
 inline bool is_reached(double miss) { return std::abs(miss) <= 1e-5; }

@@ -1,0 +1,112 @@
+// A solver follows all devices at once where it can. Where their set points are too far, or contradict each other, the
+// taps first rest. From that solution on, half of the devices move where a solver can't follow all, then half of these,
+// until it can or a single one is left behind; the next time all others have their turn.
+
+#include "engine/simulations/power_flow/controls/device_moves.hpp"
+
+#include <algorithm>
+#include <format>
+
+#include "engine/simulations/power_flow/controls/device_limits.hpp"
+
+namespace zelk {
+
+DeviceMoves::DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
+    : formulation_(formulation),
+      releases_(problem.devices.controls.size()),
+      has_rested_(std::ranges::none_of(problem.devices.controls, is_tap)) {}
+
+bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) {
+  constexpr int most_releases = 6;
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  DeviceLimits limits(formulation_, state.noise);
+  std::vector<Move> moves;
+  for (std::size_t i = 0; i < controls.size(); ++i) {
+    DeviceControl& control = controls[i];
+    if (control.is_left) continue;
+    const int next = limits.state_of(control, i);
+    if (next == control.state) continue;
+    if (control.state != DeviceControl::following && ++releases_[i] > most_releases) {
+      control.is_left = true;
+      logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
+                         "", "", control.device_class);
+      continue;
+    }
+    if (control.state >= 0 && control.limits[control.state].side != 0) {
+      logger.add_info("A device leaves a limit that its rule does not ask for", control.device, "", "",
+                      control.device_class);
+    }
+    moves.push_back({i, next});
+  }
+  if (moves.empty()) return false;
+  last_states_.clear();
+  for (const DeviceControl& control : controls) last_states_.push_back(control.state);
+  has_rested_ = has_rested_ || std::ranges::contains(last_states_, DeviceControl::resting);
+  last_u_ = problem.devices.u;
+  last_V_ = V;
+  noise_ = state.noise;
+  moves_ = std::move(moves);
+  return make_moves(problem, V);
+}
+
+bool DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  for (const Move& move : moves_) controls[move.device].state = move.to;
+  return DeviceLimits(formulation_, noise_).look_ahead(controls, V) || retreat(problem, V);
+}
+
+bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
+  if (last_states_.empty() || !has_rested_) return false;
+  std::vector<DeviceControl>& controls = problem.devices.controls;
+  problem.devices.u = last_u_;
+  V = last_V_;
+  for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
+  if (moves_.size() > 1) {
+    moves_.resize(moves_.size() / 2);
+    return make_moves(problem, V);
+  }
+  if (!moves_.empty()) {
+    DeviceControl& control = controls[moves_[0].device];
+    if (is_tap(control)) control.state = DeviceControl::resting;
+    control.is_left = true;
+    last_states_[moves_[0].device] = control.state;
+    moves_.clear();
+    return true;
+  }
+  // Not even that has helped: the others begin anew.
+  for (DeviceControl& control : controls) {
+    if (control.can_rest && !control.is_left) control.state = DeviceControl::resting;
+  }
+  last_states_.clear();
+  return true;
+}
+
+bool DeviceMoves::agrees(const IslandProblem& problem, const SolvedState&, Logger& logger) const {
+  constexpr double noise = 1e-5;
+  DeviceLimits limits(formulation_, noise);
+  bool all = true;
+  for (std::size_t i = 0; i < problem.devices.controls.size(); ++i) {
+    const DeviceControl& control = problem.devices.controls[i];
+    const double miss = formulation_.miss(control.wanted);
+    report_set_point(control, miss, logger);
+    // What a tap does to the grid depends on all others: where some contradict each other, the log tells who stays.
+    const bool is_voltage_kept = control.state == DeviceControl::following && holds_voltage(control);
+    if (is_tap(control) || is_voltage_kept || (control.state != DeviceControl::following && is_reached(miss))) continue;
+    if (limits.state_of(control, i) == control.state) continue;
+    const Term& own = control.wanted.terms.back();
+    const double does = formulation_.miss({{own}}) / own.factor;
+    logger.add_error("Not solved: a device does something else than its rule asks for", control.device,
+                     std::format("{:.4f}", does), std::format("{:.4f}", does - miss / own.factor),
+                     control.device_class);
+    all = false;
+  }
+  for (const AcDcConverter& converter : problem.devices.converters) {
+    const double loading = formulation_.current(converter) / converter.rating;
+    if (!converter.is_limited || loading <= 1.0 || is_reached(loading - 1.0)) continue;
+    logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
+                       problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
+  }
+  return all;
+}
+
+}  // namespace zelk
