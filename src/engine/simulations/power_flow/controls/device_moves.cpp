@@ -26,7 +26,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (control.is_left) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
-    if (control.state != DeviceControl::following && ++releases_[i] > most_releases) {
+    if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
                          "", "", control.device_class);
@@ -46,13 +46,14 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   last_V_ = V;
   noise_ = state.noise;
   moves_ = std::move(moves);
-  return make_moves(problem, V);
+  make_moves(problem, V);
+  return true;
 }
 
-bool DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
+void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
   std::vector<DeviceControl>& controls = problem.devices.controls;
   for (const Move& move : moves_) controls[move.device].state = move.to;
-  return DeviceLimits(formulation_, noise_).look_ahead(controls, V) || retreat(problem, V);
+  if (!DeviceLimits(formulation_, noise_).look_ahead(controls, V)) retreat(problem, V);
 }
 
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
@@ -63,9 +64,10 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
   if (moves_.size() > 1) {
     moves_.resize(moves_.size() / 2);
-    return make_moves(problem, V);
+    make_moves(problem, V);
+    return true;
   }
-  if (!moves_.empty()) {
+  if (!moves_.empty()) {  // a single one
     DeviceControl& control = controls[moves_[0].device];
     if (is_tap(control)) control.state = DeviceControl::resting;
     control.is_left = true;

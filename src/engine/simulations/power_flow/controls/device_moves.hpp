@@ -31,10 +31,10 @@ class DeviceMoves final : public Control {
     int to;  // its next state
   };
 
-  bool make_moves(IslandProblem& problem, arma::cx_vec& V);
+  void make_moves(IslandProblem& problem, arma::cx_vec& V);
 
   PfAcDcWithNegativePoles& formulation_;
-  std::vector<int> releases_;  // how often each device has left a limit, or its rest
+  std::vector<int> releases_;  // how often each device has left a limit
   bool has_rested_;            // or need not
   // The last solution that was not the end, and what came next.
   std::vector<int> last_states_;
