@@ -57,21 +57,24 @@ void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
 }
 
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
+  constexpr int most_retreats = 60;  // from then on all that a solver can't follow are left
   if (last_states_.empty() || !has_rested_) return false;
   std::vector<DeviceControl>& controls = problem.devices.controls;
   problem.devices.u = last_u_;
   V = last_V_;
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
-  if (moves_.size() > 1) {
+  if (moves_.size() > 1 && ++retreats_ <= most_retreats) {
     moves_.resize(moves_.size() / 2);
     make_moves(problem, V);
     return true;
   }
-  if (!moves_.empty()) {  // a single one
-    DeviceControl& control = controls[moves_[0].device];
-    if (is_tap(control)) control.state = DeviceControl::resting;
-    control.is_left = true;
-    last_states_[moves_[0].device] = control.state;
+  if (!moves_.empty()) {
+    for (const Move& move : moves_) {
+      DeviceControl& control = controls[move.device];
+      if (is_tap(control)) control.state = DeviceControl::resting;
+      control.is_left = true;
+      last_states_[move.device] = control.state;
+    }
     moves_.clear();
     return true;
   }
