@@ -44,10 +44,14 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_de
       if (method != options.solver_type) methods.push_back(method);
     }
   }
+  // Many taps set out together from where they rest: Powell's dog leg follows them furthest.
+  std::vector<SolverType> from_rest = methods;
+  std::ranges::stable_partition(from_rest, [](SolverType method) { return method == PowellDogLeg; });
   std::vector<Way> ways;
-  for (const SolverType method : methods) {
+  for (std::size_t i = 0; i < methods.size(); ++i) {
+    const SolverType method = methods[i];
     ways.push_back({method});
-    if (has_devices && !is_linear(method)) ways.push_back({method, From::RestingDevices});
+    if (has_devices && !is_linear(from_rest[i])) ways.push_back({from_rest[i], From::RestingDevices});
     if (!has_devices && method == NR && options.retry_with_other_methods) ways.push_back({NR, From::LinearAngles});
   }
   if (options.control_q) {

@@ -25,6 +25,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     DeviceControl& control = controls[i];
     if (control.is_left) continue;
     const int next = limits.state_of(control, i);
+    control.is_left = next == DeviceControl::resting;  // it reaches only others, and need not be asked again
     if (next == control.state) continue;
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
