@@ -59,8 +59,15 @@ void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
 
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   constexpr int most_retreats = 60;  // from then on all that a solver can't follow are left
-  if (last_states_.empty() || !has_rested_) return false;
+  if (!has_rested_) return false;
   std::vector<DeviceControl>& controls = problem.devices.controls;
+  if (last_states_.empty()) {  // the limits may be what makes the grid solvable
+    const auto following = [&] {
+      return std::ranges::count(controls, DeviceControl::following, &DeviceControl::state);
+    };
+    const auto before = following();
+    return DeviceLimits(formulation_, noise_).look_ahead(controls, V) && following() < before;
+  }
   problem.devices.u = last_u_;
   V = last_V_;
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
