@@ -7,12 +7,11 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
+#include "engine/simulations/power_flow/single_method.hpp"
 
 namespace zelk {
 
 namespace {
-
-bool is_linear(SolverType solver) { return solver == SolverType::DC || solver == SolverType::LACPF; }
 
 /// Takes away what rounding leaves on blocked branches.
 void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {

@@ -39,9 +39,13 @@ namespace {
 /// Finds what holds the angles and the DC voltages of an island.
 class References {
  public:
-  References(const NumericalCircuit& island, const arma::vec& P, arma::cx_vec& V0, Logger& logger)
+  References(const NumericalCircuit& island, const AdmittanceMatrices& admittances, const arma::vec& P, bool is_linear,
+             arma::cx_vec& V0, Logger& logger)
       : island_(island),
+        admittances_(admittances),
         P_(P),
+        areas_(find_areas(admittances.Ybus)),
+        is_linear_(is_linear),
         V0_(V0),
         logger_(logger),
         sources_(find_sources(island)),
@@ -61,12 +65,11 @@ class References {
     }
   }
 
-  bool find_in(const arma::uvec& area) {
-    const bool has_dc = std::ranges::any_of(area, [&](arma::uword bus) { return is_dc(bus); });
-    if (has_dc && !std::ranges::all_of(area, [&](arma::uword bus) { return is_dc(bus); })) {
-      return refuse("Not solved: a branch joins AC and DC buses near", area);
-    }
-    return has_dc ? find_in_dc_grid(area) : find_in_ac_area(area);
+  /// False when an area has none.
+  bool find() {
+    bool are_complete = true;
+    for (const arma::uvec& area : areas_) are_complete = find_in(area) && are_complete;
+    return are_complete;
   }
 
   std::vector<BusMode> types() const {
@@ -78,6 +81,14 @@ class References {
  private:
   /// How converters hold the voltage of a DC bus.
   enum Hold { no, by_droop, firmly };
+
+  bool find_in(const arma::uvec& area) {
+    const bool has_dc = std::ranges::any_of(area, [&](arma::uword bus) { return is_dc(bus); });
+    if (has_dc && !std::ranges::all_of(area, [&](arma::uword bus) { return is_dc(bus); })) {
+      return refuse("Not solved: a branch joins AC and DC buses near", area);
+    }
+    return has_dc ? find_in_dc_grid(area) : find_in_ac_area(area);
+  }
 
   bool is_dc(arma::uword bus) const { return island_.bus_data.is_dc[bus] != 0; }
   bool is_slack(arma::uword bus) const { return island_.bus_data.bus_types[bus] == BusMode::Slack; }
@@ -118,9 +129,26 @@ class References {
     if (firmest == poles.end() || (!is_negative && firmness(*firmest) == no)) {
       return refuse("Not solved: no converter holds the voltage of the DC grid of", grid);
     }
-    given_[firmest->bus] = BusMode::Slack;
-    V0_[firmest->bus] = std::copysign(std::abs(V0_[firmest->other]), V0_[firmest->bus].real());
+    // Both poles carry the same current, so that their voltages are as their loads. Where there are none, any voltage
+    // is a solution: one bus holds that of the other pole, as if it were earthed. The linear equations don't know what
+    // a load does to the voltage: there it is always held.
+    const double ratio = load_of_grid(firmest->bus) / load_of_grid(firmest->other);
+    const bool follows_loads = ratio > 0.1 && ratio < 10.0;
+    for (const Pole& pole : poles) {
+      const double Vm = std::abs(V0_[pole.other]) * (follows_loads ? ratio : 1.0);
+      V0_[pole.bus] = std::copysign(Vm, V0_[pole.bus].real());
+    }
+    if (is_linear_ || !follows_loads) given_[firmest->bus] = BusMode::Slack;
     return true;
+  }
+
+  /// At nominal voltage.
+  double load_of_grid(arma::uword bus) const {
+    const arma::vec loads = arma::real(admittances_.Yshunt_bus - island_.get_current_injections_pu() -
+                                       island_.get_admittance_injections_pu()) -
+                            P_;
+    const auto holds_bus = [&](const arma::uvec& area) { return std::ranges::binary_search(area, bus); };
+    return arma::accu(loads(*std::ranges::find_if(areas_, holds_bus)));
   }
 
   /// One end of the DC side of a converter that has two.
@@ -144,7 +172,10 @@ class References {
   }
 
   const NumericalCircuit& island_;
+  const AdmittanceMatrices& admittances_;
   const arma::vec& P_;
+  std::vector<arma::uvec> areas_;
+  bool is_linear_;
   arma::cx_vec& V0_;
   Logger& logger_;
   Bits sources_;
@@ -155,13 +186,25 @@ class References {
 
 }  // namespace
 
-std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus,
-                                                          const arma::vec& P, arma::cx_vec& V0, Logger& logger) {
-  References references(island, P, V0, logger);
-  bool are_complete = true;
-  for (const arma::uvec& area : find_areas(Ybus)) are_complete = references.find_in(area) && are_complete;
-  if (!are_complete) return std::nullopt;
+std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island,
+                                                          const AdmittanceMatrices& admittances, const arma::vec& P,
+                                                          bool is_linear, arma::cx_vec& V0, Logger& logger) {
+  References references(island, admittances, P, is_linear, V0, logger);
+  if (!references.find()) return std::nullopt;
   return references.types();
+}
+
+void refuse_open_poles(NumericPowerFlowResults& results, const IslandProblem& problem) {
+  for (const arma::uword bus : problem.indices.vd) {
+    if (!is_earthed_pole(problem, bus)) continue;
+    const double Vm = std::abs(results.V[bus]);
+    const std::complex<double> fed = problem.S[bus] - problem.devices.injected[bus] + std::conj(problem.I[bus]) * Vm +
+                                     std::conj(problem.Y[bus] - problem.admittances->Yshunt_bus[bus]) * Vm * Vm;
+    if (is_reached(results.Scalc[bus].real() / problem.circuit.Sbase - fed.real())) continue;
+    results.logger.add_error("Not solved: the current of a negative pole has no way back from",
+                             problem.circuit.bus_data.names[bus], "", "", "Bus");
+    results.converged = false;
+  }
 }
 
 void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem) {

@@ -20,8 +20,12 @@ std::vector<arma::uvec> find_areas(const arma::sp_cx_mat& Ybus, const Flags& som
 
 /// The types of an island's buses, with an angle reference in each AC area and a voltage reference in each DC grid.
 /// `V0` turns negative on negative poles. Nothing when an area has no reference; the log then names it.
-std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus,
-                                                          const arma::vec& P, arma::cx_vec& V0, Logger& logger);
+std::optional<std::vector<BusMode>> types_with_references(const NumericalCircuit& island,
+                                                          const AdmittanceMatrices& admittances, const arma::vec& P,
+                                                          bool is_linear, arma::cx_vec& V0, Logger& logger);
+
+/// A bus that holds a pole's voltage feeds nothing. Where loads on the other pole ask for it, there is no solution.
+void refuse_open_poles(NumericPowerFlowResults& results, const IslandProblem& problem);
 
 /// Adds what converters and HVDC lines do to the results of their island.
 void finish_device_results(NumericPowerFlowResults& results, const IslandProblem& problem);

@@ -121,7 +121,8 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                                      const arma::uvec& grid_positions, const PowerFlowOptions& options, arma::cx_vec V0,
                                      arma::cx_vec S, const LinkEnds& links, Logger& logger) {
   const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
-  auto types = with_devices ? types_with_references(island, admittances->Ybus, arma::real(S), V0, logger)
+  auto types = with_devices ? types_with_references(island, *admittances, arma::real(S), is_linear(options.solver_type),
+                                                    V0, logger)
                             : types_with_one_reference(island, arma::real(S), V0, logger);
   if (!types) return unsolved_island(island, V0);
   SimulationIndices buses(std::move(*types));

@@ -225,6 +225,7 @@ NumericPowerFlowResults solve_by(SolverType method, IslandProblem problem, const
     } else {
       iterate(method, problem, links, options, std::move(V), results);
     }
+    if (results.converged && !problem.devices.is_empty()) refuse_open_poles(results, problem);
   } catch (const std::runtime_error& failure) {
     results.logger.add_error(failure.what(), name);
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/simulations/power_flow/controls/device_moves.hpp"
-#include "engine/simulations/power_flow/controls/earthed_poles.hpp"
 #include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
@@ -20,7 +19,6 @@ OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_poi
   };
   add(std::make_unique<ReactiveLimits>(problem, arma::abs(set_points), links, options.control_q));
   add(std::make_unique<VoltageDroop>(problem, set_points));
-  add(std::make_unique<EarthedPoles>(problem));
   if (formulation) add(std::make_unique<DeviceMoves>(*formulation, problem));
   if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem));
   add(std::make_unique<SteppedShunts>(problem));

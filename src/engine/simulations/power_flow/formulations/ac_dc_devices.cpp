@@ -385,11 +385,6 @@ void report_set_point(const DeviceControl& control, double miss, Logger& logger)
                      control.device_class);
 }
 
-void report_open_pole(const NumericalCircuit& island, arma::uword bus, Logger& logger) {
-  logger.add_error("Not solved: the current of a negative pole has no way back from", island.bus_data.names[bus], "",
-                   "", "Bus");
-}
-
 std::optional<AcDcDevices> find_ac_dc_devices(const NumericalCircuit& island, const arma::uvec& grid_positions,
                                               const AdmittanceMatrices& admittances, const arma::cx_vec& V0,
                                               const PowerFlowOptions& options, Logger& logger) {

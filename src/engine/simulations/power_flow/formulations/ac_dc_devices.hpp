@@ -78,12 +78,6 @@ inline bool is_reached(double miss) { return std::abs(miss) <= 1e-5; }
 /// Names the device when it misses what it wants, and says why.
 void report_set_point(const DeviceControl& control, double miss, Logger& logger);
 
-/// Without voltage a pole balances whatever current flows there: that is no solution. Per unit.
-inline constexpr double least_pole_voltage = 0.1;
-
-/// Loads on one pole alone: the converters can't carry their current back.
-void report_open_pole(const NumericalCircuit& island, arma::uword bus, Logger& logger);
-
 struct RegulatingTap {
   arma::uword branch;
   arma::sword module = -1;  // its variables; -1 where it stands still

@@ -10,7 +10,7 @@
 // poles of its DC side and P + jQ at its AC side obeys
 //
 //     alpha1 + alpha2 I + alpha3 I² = P_dc + P_dcn + P,   I = |P + jQ| / Vm        its losses
-//     P_dc V_dcn + P_dcn V_dc = 0                                                  its poles carry opposite currents
+//     P_dc / V_dc + P_dcn / V_dcn = 0                                              its poles carry opposite currents
 //
 // A line that sends P loses r P²: the other end gets the rest. What is left to choose, the controls hold: two equations
 // of each converter, one of each tap and line. So there are as many equations as unknowns, whatever is controlled.
@@ -289,7 +289,7 @@ arma::vec PfAcDcWithNegativePoles::compute_fx(const arma::vec& x) const {
     f[row] = losses(c, s.u[c.P_ac], s.u[c.Q_ac], s.Vm[c.T]).value - s.u[c.P_dc] - s.u[c.P_ac];
     if (c.has_negative_pole) {
       f[row++] -= s.u[c.P_dcn];
-      f[row] = s.u[c.P_dc] * s.V[c.F_dcn].real() + s.u[c.P_dcn] * s.V[c.F].real();
+      f[row] = s.u[c.P_dc] / s.V[c.F].real() + s.u[c.P_dcn] / s.V[c.F_dcn].real();
     }
     ++row;
   }
@@ -399,10 +399,11 @@ void PfAcDcWithNegativePoles::add_device_derivatives() {
     J_.add(row, Vm_column_[c.T], loss.by_Vm);
     if (c.has_negative_pole) {
       J_.add(row++, column_of_variable(c.P_dcn), -1.0);
-      J_.add(row, column_of_variable(c.P_dc), at_.V[c.F_dcn].real());
-      J_.add(row, column_of_variable(c.P_dcn), at_.V[c.F].real());
-      J_.add(row, Vm_column_[c.F_dcn], u[c.P_dc] * std::cos(at_.Va[c.F_dcn]));
-      J_.add(row, Vm_column_[c.F], u[c.P_dcn] * std::cos(at_.Va[c.F]));
+      for (const auto& [bus, P] : {std::pair(c.F, c.P_dc), std::pair(c.F_dcn, c.P_dcn)}) {
+        const double V = at_.V[bus].real();
+        J_.add(row, column_of_variable(P), 1.0 / V);
+        J_.add(row, Vm_column_[bus], -u[P] / (V * at_.Vm[bus]));
+      }
     }
     ++row;
   }

@@ -4,16 +4,12 @@
 //
 //     Bbus x + drawn = P + Bfᵀ tau            at every bus whose x is not given
 //     P_dc + P_dcn + P_ac = 0                 at each converter
-//     P_dc V_dcn + P_dcn V_dc = 0             at one with two poles, linearised at the start without power
+//     P_dc V_dcn + P_dcn V_dc = 0             at one with two poles, with the voltages that it starts from
 //     sum(factor · term) = value              one control of each device
 //
 // Of a converter's two controls the one counts that has most to say about its active power. Where the other one has a
 // say too, the solution must obey it as well, or there is none. A converter with neither carries nothing. A device
 // beyond a limit of its control goes back to it and stays there.
-//
-// Where a negative pole's voltage is held as if a bus were earthed, and loads that differ from pole to pole would drive
-// a current to earth there, the bus lets go: its balance counts too, and the poles' condition is linearised at the last
-// solution, until it holds.
 
 #include <algorithm>
 #include <format>
@@ -39,10 +35,15 @@ class LinearSystem {
         u_(devices_.u.n_elem, arma::fill::zeros) {
     for (arma::uword bus = 0; bus < V0.n_elem; ++bus) {
       if (is_dc(bus)) x_[bus] = std::abs(V0[bus]);
-      is_held_.push_back(problem.indices.types[bus] == BusMode::Slack);
+      if (problem.indices.types[bus] != BusMode::Slack) column_of_bus_[bus] = n_columns_++;
     }
-    last_ = {x_, u_};
-    choose_unknowns();
+    const auto add_variable = [&](std::size_t variable) { column_of_variable_[variable] = n_columns_++; };
+    for (const AcDcConverter& c : devices_.converters) {
+      add_variable(c.P_dc);
+      add_variable(c.P_ac);
+      if (c.has_negative_pole) add_variable(c.P_dcn);
+    }
+    for (const AngleLink& link : devices_.links) add_variable(link.variable);
     choose_controls();
   }
 
@@ -50,15 +51,12 @@ class LinearSystem {
   const arma::vec& u() const { return u_; }
 
   /// False when the system is singular.
-  bool solve(const arma::sp_mat& Bbus, const arma::vec& P, Logger& logger) {
+  bool solve(const arma::sp_mat& Bbus, const arma::vec& P) {
     for (std::size_t round = 0; round <= controls_.size(); ++round) {
       if (!solve_once(Bbus, P)) return false;
       if (!keep_limits()) break;
     }
-    const std::vector<arma::uword> open = let_poles_go(Bbus, P);
-    if (open.empty() || follow_poles(Bbus, P)) return true;
-    for (const arma::uword bus : open) report_open_pole(problem_.circuit, bus, logger);
-    return false;
+    return true;
   }
 
   /// Names the devices that miss their set points. False when the controls of a converter contradict each other.
@@ -86,24 +84,7 @@ class LinearSystem {
     const Equation* equation;
   };
 
-  struct Solution {
-    arma::vec x;
-    arma::vec u;
-  };
-
   bool is_dc(arma::uword bus) const { return problem_.circuit.bus_data.is_dc[bus] != 0; }
-
-  void choose_unknowns() {
-    n_columns_ = 0;
-    for (arma::uword bus = 0; bus < x_.n_elem; ++bus) column_of_bus_[bus] = is_held_[bus] ? -1 : n_columns_++;
-    const auto add_variable = [&](std::size_t variable) { column_of_variable_[variable] = n_columns_++; };
-    for (const AcDcConverter& c : devices_.converters) {
-      add_variable(c.P_dc);
-      add_variable(c.P_ac);
-      if (c.has_negative_pole) add_variable(c.P_dcn);
-    }
-    for (const AngleLink& link : devices_.links) add_variable(link.variable);
-  }
 
   /// What the system knows of a term: its unknown, or -1 and its value.
   struct Known {
@@ -219,12 +200,8 @@ class LinearSystem {
       add(row, column_of_variable_[c.P_ac], 1.0, 0.0);
       if (c.has_negative_pole) {
         add(row++, column_of_variable_[c.P_dcn], 1.0, 0.0);
-        const auto& [x, u] = last_;
-        add(row, column_of_variable_[c.P_dc], -x[c.F_dcn], 0.0);
-        add(row, column_of_variable_[c.P_dcn], x[c.F], 0.0);
-        add(row, column_of_bus_[c.F_dcn], -u[c.P_dc], x_[c.F_dcn]);
-        add(row, column_of_bus_[c.F], u[c.P_dcn], x_[c.F]);
-        rhs_[row] += u[c.P_dcn] * x[c.F] - u[c.P_dc] * x[c.F_dcn];
+        add(row, column_of_variable_[c.P_dc], V0_[c.F_dcn].real(), 0.0);
+        add(row, column_of_variable_[c.P_dcn], V0_[c.F].real(), 0.0);
       }
       ++row;
     }
@@ -255,51 +232,15 @@ class LinearSystem {
     return has_changed;
   }
 
-  /// The buses that hold a negative pole and would have to feed something there. They let go.
-  std::vector<arma::uword> let_poles_go(const arma::sp_mat& Bbus, const arma::vec& P) {
-    arma::vec missing = Bbus * x_ - P;
-    for_each_draw(devices_, u_, [&](arma::uword bus, std::size_t, Complex S, Complex) { missing[bus] += S.real(); });
-    std::vector<arma::uword> open;
-    for (const arma::uword bus : problem_.indices.vd) {
-      if (!is_earthed_pole(problem_, bus) || is_nothing(missing[bus])) continue;
-      is_held_[bus] = false;
-      open.push_back(bus);
-    }
-    return open;
-  }
-
-  bool follow_poles(const arma::sp_mat& Bbus, const arma::vec& P) {
-    constexpr int most_rounds = 20;
-    choose_unknowns();
-    for (int round = 0; round < most_rounds; ++round) {
-      last_ = {x_, u_};
-      if (!solve_once(Bbus, P)) return false;
-      if (!has_voltage(x_)) return false;
-      if (is_nothing(arma::abs(x_ - last_.x).max())) return true;
-    }
-    return false;
-  }
-
-  /// Without voltage a pole would carry any current and need no power.
-  bool has_voltage(const arma::vec& x) const {
-    return std::ranges::all_of(devices_.converters, [&](const AcDcConverter& c) {
-      return !c.has_negative_pole || x[c.F_dcn] > least_pole_voltage;
-    });
-  }
-
-  static bool is_nothing(double value) { return std::abs(value) <= 1e-8; }
-
   using Complex = std::complex<double>;
 
   const IslandProblem& problem_;
   AcDcDevices& devices_;
   const arma::cx_vec& V0_;
   arma::vec x_;
-  std::vector<bool> is_held_;  // x of a bus
-  arma::ivec column_of_bus_;   // -1: x is given. The balance of a bus stands in the row of the same number
+  arma::ivec column_of_bus_;  // -1: x is given. The balance of a bus stands in the row of the same number
   arma::ivec column_of_variable_;
   arma::vec u_;
-  Solution last_;  // at which the poles' condition is linearised
   arma::sword n_columns_ = 0;
   std::vector<DeviceControl> idle_;
   std::vector<Control> controls_;
@@ -320,7 +261,7 @@ std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma:
 
   const LinearGrid grid(problem, arma::abs(V0));
   LinearSystem system(problem, V0);
-  if (!system.solve(grid.matrices.Bbus, grid.P, logger) || !system.report(logger)) return std::nullopt;
+  if (!system.solve(grid.matrices.Bbus, grid.P) || !system.report(logger)) return std::nullopt;
 
   problem.devices.u = system.u();
   for_each_draw(problem.devices, system.u(),
