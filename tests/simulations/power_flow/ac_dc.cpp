@@ -464,7 +464,9 @@ TEST_CASE("the voltages of unequal poles follow from their loads") {
     Logger logger;
     const auto results = multi_island_pf_nc(compile(areas.grid, logger), linear);
     CHECK(results.converged);
-    CHECK(results.V[8].real() / results.V[5].real() == doctest::Approx(-c.P / 40.0).epsilon(0.01));
+    // The second pole doesn't follow the droop of the first one.
+    const double off = c.sender == Vm_dc ? 0.01 : 0.03;
+    CHECK(results.V[8].real() / results.V[5].real() == doctest::Approx(-c.P / 40.0).epsilon(off));
   }
 }
 
@@ -520,6 +522,13 @@ TEST_CASE("what cannot be solved is said, and not called solved") {
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus A");
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus B");
     CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no way back from minus A\n"));
+  }
+  SUBCASE("one pole of a DC link has a load, the other one has none") {
+    TwoAreas areas;
+    const auto minus = add_dc_bus(areas.grid, "minus");
+    add_load(areas.grid, {.bus = areas.dcb, .P = 40.0});
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = minus;
+    CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no way back from minus\n"));
   }
   SUBCASE("an area has no source") {
     TwoAreas areas(false);

@@ -132,8 +132,9 @@ class References {
     // Both poles carry the same current, so that their voltages are as their loads. Where there are none, any voltage
     // is a solution: one bus holds that of the other pole, as if it were earthed. The linear equations don't know what
     // a load does to the voltage: there it is always held.
-    const double ratio = load_of_grid(firmest->bus) / load_of_grid(firmest->other);
-    const bool follows_loads = ratio > 0.1 && ratio < 10.0;
+    const double load = load_of_grid(firmest->bus);
+    const double ratio = load / load_of_grid(firmest->other);
+    const bool follows_loads = !is_reached(load) && ratio > 0.1 && ratio < 10.0;
     for (const Pole& pole : poles) {
       const double Vm = std::abs(V0_[pole.other]) * (follows_loads ? ratio : 1.0);
       V0_[pole.bus] = std::copysign(Vm, V0_[pole.bus].real());
