@@ -129,25 +129,25 @@ class References {
     if (firmest == poles.end() || (!is_negative && firmness(*firmest) == no)) {
       return refuse("Not solved: no converter holds the voltage of the DC grid of", grid);
     }
-    // Both poles carry the same current, so that their voltages are as their loads. Where there are none, any voltage
-    // is a solution: one bus holds that of the other pole, as if it were earthed. The linear equations don't know what
-    // a load does to the voltage: there it is always held.
-    const double load = load_of_grid(firmest->bus);
-    const double ratio = load / load_of_grid(firmest->other);
-    const bool follows_loads = !is_reached(load) && ratio > 0.1 && ratio < 10.0;
+    // Both poles carry the same current. Where that of the loads changes with the voltage, the voltage follows from
+    // them. Elsewhere any voltage is a solution: one bus holds that of the other pole, as if it were earthed. The
+    // linear power flow always holds it, by the powers of both poles.
+    const double load = load_of_grid(firmest->bus, 1.0);
+    const double ratio = load / load_of_grid(firmest->other, 1.0);
+    const bool follows_loads = !is_reached(load - load_of_grid(firmest->bus, 1.1) / 1.1) && ratio > 0.1 && ratio < 10.0;
     for (const Pole& pole : poles) {
-      const double Vm = std::abs(V0_[pole.other]) * (follows_loads ? ratio : 1.0);
+      const double Vm = std::abs(V0_[pole.other]) * (is_linear_ && follows_loads ? ratio : 1.0);
       V0_[pole.bus] = std::copysign(Vm, V0_[pole.bus].real());
     }
     if (is_linear_ || !follows_loads) given_[firmest->bus] = BusMode::Slack;
     return true;
   }
 
-  /// At nominal voltage.
-  double load_of_grid(arma::uword bus) const {
-    const arma::vec loads = arma::real(admittances_.Yshunt_bus - island_.get_current_injections_pu() -
-                                       island_.get_admittance_injections_pu()) -
-                            P_;
+  /// What the DC grid around a bus takes at this voltage.
+  double load_of_grid(arma::uword bus, double Vm) const {
+    const arma::vec I = arma::real(island_.get_current_injections_pu());
+    const arma::vec Y = arma::real(island_.get_admittance_injections_pu() - admittances_.Yshunt_bus);
+    const arma::vec loads = -(P_ + Vm * (I + Vm * Y));
     const auto holds_bus = [&](const arma::uvec& area) { return std::ranges::binary_search(area, bus); };
     return arma::accu(loads(*std::ranges::find_if(areas_, holds_bus)));
   }
