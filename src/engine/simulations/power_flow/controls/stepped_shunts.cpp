@@ -1,10 +1,7 @@
 // Behind a reactance X, a susceptance B makes the voltage Vm = E / (1 - X B): 1 / Vm is linear in B. In a grid it
-// nearly is, so that the slopes at one solution
-//
-//     d(1/Vm_i) / dB_k = -(Vm_k / Vm_i)^2 dVm_i / dQ_k
-//
-// tell what a step does to the voltages at all shunts. With them these are switched one after the other, the one
-// furthest outside its limits first, and none does what another one has already done.
+// nearly is, so that the slopes d(1/Vm) / dB at one solution tell what a step does to the voltages at all shunts. With
+// them these are switched one after the other, the one furthest outside its limits first, and none does what another
+// one has already done.
 
 #include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
 
@@ -18,165 +15,124 @@ namespace zelk {
 
 namespace {
 
-/// d(1/Vm) / dB at each of these buses, one column for the B of each. Not numbers where nobody knows.
+/// d(1/Vm) / dB at each of these buses, one column for the B of each.
+template <typename Formulation>
 arma::mat slopes(IslandProblem problem, const arma::cx_vec& V, const arma::uvec& buses) {
-  constexpr double dQ = 1e-3;
+  constexpr double dB = 1e-3;
   const arma::vec Vm = arma::abs(V(buses));
-  arma::mat slopes(buses.n_elem, buses.n_elem, arma::fill::value(std::numeric_limits<double>::quiet_NaN()));
-  const auto find = [&](auto formulation) {
-    const arma::vec x = formulation.get_x();
-    const arma::vec fx = formulation.compute_fx(x);
-    SparseLu<double> lu;
-    if (!lu.factorise(formulation.compute_J())) return;
-    for (arma::uword k = 0; k < buses.n_elem; ++k) {
-      const std::complex<double> S = problem.S[buses[k]];
-      problem.S[buses[k]] += std::complex(0.0, dQ);
-      formulation.set_x(x - lu.solve(formulation.compute_fx(x) - fx));
-      problem.S[buses[k]] = S;
-      const arma::vec dVm = arma::abs(formulation.V()(buses)) - Vm;
-      slopes.col(k) = -dVm / dQ % arma::square(Vm[k] / Vm);
-    }
-  };
-  if (problem.devices.is_empty()) {
-    find(PfBasicFormulation(problem, V));
-  } else {
-    find(PfAcDcWithNegativePoles(problem, V));
+  arma::mat slopes(buses.n_elem, buses.n_elem);
+  Formulation formulation(problem, V);
+  const arma::vec x = formulation.get_x();
+  const arma::vec fx = formulation.compute_fx(x);
+  SparseLu<double> lu;
+  if (!lu.factorise(formulation.compute_J())) return slopes;
+  for (arma::uword k = 0; k < buses.n_elem; ++k) {
+    const std::complex<double> S = problem.S[buses[k]];
+    problem.S[buses[k]] += std::complex(0.0, dB * Vm[k] * Vm[k]);
+    formulation.set_x(x - lu.solve(formulation.compute_fx(x) - fx));
+    problem.S[buses[k]] = S;
+    slopes.col(k) = (1.0 / arma::abs(formulation.V()(buses)) - 1.0 / Vm) / dB;
   }
   return slopes;
 }
 
 }  // namespace
 
-SteppedShunts::SteppedShunts(const IslandProblem& problem) : Sbase_(problem.circuit.Sbase) {
+SteppedShunts::SteppedShunts(const IslandProblem& problem)
+    : Sbase_(problem.circuit.Sbase), given_(problem.indices.types) {
   const ShuntData& s = problem.circuit.shunt_data;
-  const auto susceptance = [](std::complex<double> Y) { return Y.imag(); };
   for (std::size_t i = 0; i < s.nelm; ++i) {
-    const std::vector<double>& B = s.b_steps[i];
-    const bool has_steps = std::ranges::any_of(B, [](double b) { return b != 0.0; });
+    const bool has_steps = std::ranges::any_of(s.b_steps[i], [](double B) { return B != 0.0; });
     if (!s.active[i] || s.control_mode[i] != ShuntControlMode::Discrete || s.bus_idx[i] < 0 || !has_steps) continue;
-    // It may stand between its steps at first, or be off.
-    const std::complex<double> first = s.Y[i] / Sbase_;
-    std::vector positions{first};
-    for (std::size_t k = 0; k < B.size(); ++k) {
-      const std::complex<double> Y(s.g_steps[i][k], B[k]);
-      if (std::abs(Y.imag() - s.Y[i].imag()) > 1e-9 * std::abs(Y.imag())) positions.push_back(Y / Sbase_);
+    const std::complex<double> Y = s.Y[i] / Sbase_;
+    std::vector steps{Y};  // it may stand between its steps at first, or be off
+    for (std::size_t k = 0; k < s.b_steps[i].size(); ++k) {
+      steps.push_back(std::complex(s.g_steps[i][k], s.b_steps[i][k]) / Sbase_);
     }
-    std::ranges::stable_sort(positions, {}, susceptance);
-    const auto position = std::ranges::lower_bound(positions, first.imag(), {}, susceptance) - positions.begin();
-    shunts_.push_back({.element = i,
-                       .bus = static_cast<arma::uword>(s.bus_idx[i]),
-                       .vmin = s.vmin[i],
-                       .vmax = s.vmax[i],
-                       .positions = positions,
-                       .position = static_cast<std::size_t>(position)});
+    shunts_.push_back({i, static_cast<arma::uword>(s.bus_idx[i]), s.vmin[i], s.vmax[i], std::move(steps), Y});
   }
-  if (!shunts_.empty()) given_ = problem.indices.types;
+}
+
+std::complex<double> SteppedShunts::Shunt::next(double Vm, double least) const {
+  constexpr int most_turns = 3;
+  constexpr double same = 1e-9;
+  if (missing(Vm) <= least || turns == most_turns) return Y;
+  std::complex<double> next = Y;
+  double nearest = std::numeric_limits<double>::infinity();
+  for (const std::complex<double> step : steps) {
+    const double way = (step - Y).imag() * (Vm < vmin ? 1.0 : -1.0);
+    if (way <= same || way >= nearest) continue;
+    nearest = way;
+    next = step;
+  }
+  return next;
 }
 
 std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& problem, const SolvedState& state,
-                                                          const Reason& least) const {
-  constexpr double no_difference = 1e-9;
+                                                          double least) const {
   std::vector<Shunt> shunts = shunts_;
-  struct Candidate {
-    Shunt* shunt;
-    int direction;
-  };
-  std::vector<Candidate> candidates;
+  std::vector<Shunt*> asked;
   std::vector<arma::uword> buses;
   for (Shunt& shunt : shunts) {
-    const double Vm = state.Vm[shunt.bus];
-    const int direction = Vm < shunt.middle() ? 1 : -1;
-    if (shunt.stays || shunt.missing(Vm) <= least.missing || !shunt.has_step(direction)) continue;
-    candidates.push_back({&shunt, direction});
+    if (shunt.next(state.Vm[shunt.bus], least) == shunt.Y) continue;
+    asked.push_back(&shunt);
     buses.push_back(shunt.bus);
   }
-  if (candidates.empty()) return shunts;
+  if (asked.empty()) return shunts;
 
-  const arma::mat by_B = slopes(problem, state.V, buses);
+  const arma::mat by_B = problem.devices.is_empty() ? slopes<PfBasicFormulation>(problem, state.V, buses)
+                                                    : slopes<PfAcDcWithNegativePoles>(problem, state.V, buses);
   arma::vec inverse = 1.0 / state.Vm(arma::uvec(buses));
   while (true) {
-    std::size_t furthest = candidates.size();
-    double most_missing = least.missing;
-    double step = 0.0;
-    for (std::size_t k = 0; k < candidates.size(); ++k) {
-      const auto& [shunt, direction] = candidates[k];
+    std::size_t furthest = asked.size();
+    double most_missing = least;
+    for (std::size_t k = 0; k < asked.size(); ++k) {
+      const Shunt& shunt = *asked[k];
       const double Vm = 1.0 / inverse[k];
-      if (shunt->missing(Vm) <= most_missing || direction == 0 || !shunt->has_step(direction)) continue;
-      const double dB = shunt->positions[shunt->position + direction].imag() - shunt->susceptance();
-      const double next = 1.0 / (inverse[k] + by_B(k, k) * dB);
-      const double gain = std::abs(Vm - shunt->middle()) - std::abs(next - shunt->middle());
-      if (!(gain >= least.gain * std::max(std::abs(next - Vm), 1e-6) - no_difference)) continue;
+      const double next = 1.0 / (inverse[k] + by_B(k, k) * (shunt.next(Vm, least) - shunt.Y).imag());
+      if (shunt.missing(Vm) <= most_missing || shunt.from_middle(Vm) - shunt.from_middle(next) <= least) continue;
       furthest = k;
-      most_missing = shunt->missing(Vm);
-      step = dB;
+      most_missing = shunt.missing(Vm);
     }
-    if (furthest == candidates.size()) return shunts;
-    candidates[furthest].shunt->position += candidates[furthest].direction;
-    inverse += by_B.col(furthest) * step;
-    // Where a machine holds the voltage, nobody knows how many steps that lasts.
-    if (std::abs(by_B(furthest, furthest) * step) < no_difference) candidates[furthest].direction = 0;
+    if (furthest == asked.size()) return shunts;
+    Shunt& shunt = *asked[furthest];
+    const std::complex<double> before = std::exchange(shunt.Y, shunt.next(1.0 / inverse[furthest], least));
+    inverse += by_B.col(furthest) * (shunt.Y - before).imag();
   }
 }
 
-bool SteppedShunts::move(Shunt& shunt, std::size_t position, IslandProblem& problem) {
-  if (position == shunt.position) return false;
-  problem.Y[shunt.bus] -= shunt.positions[position] - shunt.positions[shunt.position];
-  shunt.position = position;
-  return true;
-}
-
-bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger&) {
-  // Where two steps are as good as each other, the slopes at each may speak for the other one.
-  constexpr int most_rounds = 20;
-  constexpr Reason any{.missing = 1e-5, .gain = 0.0};
+bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
   if (state.noise > accuracy()) return false;
-  if (trial_) {
-    const Shunt& shunt = shunts_[trial_->shunt];
-    const double middle = shunt.middle();
-    if (std::abs(state.Vm[shunt.bus] - middle) > std::abs(trial_->Vm - middle)) return retreat(problem, V);
-    trial_.reset();
-  }
-  if (rounds_ == most_rounds) return false;
-  ++rounds_;
-
+  constexpr double least = 1e-5;
+  const auto move = [&](Shunt& shunt, std::complex<double> Y) {
+    const std::complex<double> change = Y - std::exchange(shunt.Y, Y);
+    if (change == 0.0) return false;
+    problem.Y[shunt.bus] -= change;
+    if (change.imag() * std::exchange(shunt.direction, change.imag()) < 0.0) ++shunt.turns;
+    return true;
+  };
+  const std::vector<Shunt> next = switched(problem, state, least);
   bool has_changed = false;
-  const std::vector<Shunt> next = switched(problem, state, any);
-  for (std::size_t k = 0; k < next.size(); ++k) {
-    has_changed = move(shunts_[k], next[k].position, problem) || has_changed;
-  }
+  for (std::size_t k = 0; k < next.size(); ++k) has_changed = move(shunts_[k], next[k].Y) || has_changed;
   if (has_changed || problem.indices.types == given_) return has_changed;
 
-  // A machine at its limit may hold its voltage again after a step. No slope tells: it has to be tried.
-  IslandProblem relieved = problem;
-  relieved.indices = SimulationIndices(given_);
-  const std::vector<Shunt> hoped = switched(relieved, state, any);
-  for (std::size_t k = 0; k < hoped.size(); ++k) {
-    Shunt& shunt = shunts_[k];
-    if (hoped[k].position == shunt.position) continue;
-    trial_ = {k, shunt.position, state.Vm[shunt.bus]};
-    shunt.stays = true;
-    return move(shunt, hoped[k].position > shunt.position ? shunt.position + 1 : shunt.position - 1, problem);
-  }
-  return false;
-}
-
-/// Takes back a trial that has not helped.
-bool SteppedShunts::retreat(IslandProblem& problem, arma::cx_vec&) {
-  const auto trial = std::exchange(trial_, std::nullopt);
-  return trial && move(shunts_[trial->shunt], trial->position, problem);
+  // A machine at its limit may hold its voltage again after a step. No slope tells: it has to be tried, once.
+  return std::ranges::any_of(shunts_,
+                             [&](Shunt& s) { return s.turns == 0 && move(s, s.next(state.Vm[s.bus], least)); });
 }
 
 bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
-  const std::vector<Shunt> next = switched(problem, state, {.missing = 1e-4, .gain = 0.1});
+  constexpr double least = 1e-4;
+  const std::vector<Shunt> next = switched(problem, state, least);
   bool all = true;
   for (std::size_t k = 0; k < next.size(); ++k) {
     const Shunt& shunt = shunts_[k];
     const double Vm = state.Vm[shunt.bus];
-    if (shunt.missing(Vm) <= 1e-4) continue;
+    if (shunt.missing(Vm) <= least) continue;
     const std::string name = problem.circuit.shunt_data.names[shunt.element];
-    const std::string value = std::format("{:.4f} with {:.4f} MVAr", Vm, shunt.susceptance() * Sbase_);
+    const std::string value = std::format("{:.4f} with {:.4f} MVAr", Vm, shunt.Y.imag() * Sbase_);
     const std::string limits = std::format("{:.4f} to {:.4f}", shunt.vmin, shunt.vmax);
-    if (next[k].position != shunt.position) {
+    if (next[k].Y != shunt.Y) {
       logger.add_error("A shunt has a step left that its voltage asks for", name, value, limits, "Controllable shunt");
       all = false;
     } else {
@@ -188,7 +144,7 @@ bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& stat
 }
 
 void SteppedShunts::leave(SettledControls& settled) const {
-  for (const Shunt& shunt : shunts_) settled.shunt_Y[shunt.element] = shunt.positions[shunt.position] * Sbase_;
+  for (const Shunt& shunt : shunts_) settled.shunt_Y[shunt.element] = shunt.Y * Sbase_;
 }
 
 }  // namespace zelk
