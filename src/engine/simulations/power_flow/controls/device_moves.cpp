@@ -23,9 +23,10 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   std::vector<Move> moves;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
-    if (control.is_left) continue;
+    const bool may_be_beyond = is_tap(control) && control.state == DeviceControl::following;
+    if (control.is_left && !may_be_beyond) continue;
     const int next = limits.state_of(control, i);
-    control.is_left = next == DeviceControl::resting;  // it reaches only others, and need not be asked again
+    control.is_left = control.is_left || next == DeviceControl::resting;  // which reaches only others
     if (next == control.state) continue;
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
