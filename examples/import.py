@@ -21,7 +21,8 @@ def with_hours(grid, hours):
                 series = getattr(device, name)
                 if hasattr(series, "init_dense"):
                     series.init_dense([series.get(0)] * hours)
-                    setattr(device, name, series)
+                    if len(getattr(device, name)) != hours:  # it was a copy
+                        setattr(device, name, series)
         setattr(longer, kind, devices)
     return longer
 
