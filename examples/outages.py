@@ -12,8 +12,7 @@ if grid is None:
     log.print()
     raise SystemExit(1)
 
-branches = [*grid.lines, *grid.transformers]
-names = [branch.get_name() for branch in branches]
+branches = [*grid.lines, *grid.transformers, *grid.transformer_3ws]
 for branch in branches:
     group = pz.ContingencyGroup(name=branch.get_name())
     grid.add_contingency_group(group)
@@ -21,12 +20,18 @@ for branch in branches:
 
 # A power flow for each outage. With method PTDF the flows change linearly, which takes large grids seconds.
 options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), contingency_method=pz.ContingencyMethod.PowerFlow)
+names = pz.compile(grid).passive_branch_data.names
 worst = []
-for hour in range(24):
-    loading = abs(pz.run_contingencies_at(grid, options, t_idx=hour).loading)
+for hour in range(len(grid.time_array)):
+    study = pz.run_contingencies_at(grid, options, t_idx=hour)
+    loading = abs(study.loading)
+    loading[study.converged_values == 0] = np.inf  # nothing is worse than an outage without a solution
     outage, branch = np.unravel_index(loading.argmax(), loading.shape)
-    worst.append((names[outage], names[branch], loading[outage, branch]))
+    worst.append((branches[outage].get_name(), names[branch], loading[outage, branch]))
 
 print(f"\n\nhour  {'worst outage':<28}{'loads most':<28}to")
 for hour, (outage, branch, loading) in enumerate(worst):
-    print(f"{hour:4}  {outage:<28}{branch:<28}{100 * loading:.0f} %{'  OVERLOAD' if loading > 1 else ''}")
+    if np.isinf(loading):
+        print(f"{hour:4}  {outage:<28}HAS NO SOLUTION")
+    else:
+        print(f"{hour:4}  {outage:<28}{branch:<28}{100 * loading:.0f} %{'  OVERLOAD' if loading > 1 else ''}")
