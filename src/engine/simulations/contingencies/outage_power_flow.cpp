@@ -15,10 +15,8 @@ namespace {
 
 /// Takes away what rounding leaves on blocked branches.
 void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
-  using R = NumericPowerFlowResults;
-  for (const auto values : {&R::Sf, &R::St, &R::If, &R::It, &R::loading, &R::losses}) {
-    (results.*values).elem(failed).zeros();
-  }
+  std::apply([&](auto... array) { ((results.*array.member).elem(failed).zeros(), ...); },
+             NumericPowerFlowResults::branch_arrays());
 }
 
 /// Whether a live bus has a voltage that no grid runs at.
@@ -29,73 +27,43 @@ bool has_collapsed(const arma::cx_vec& V) {
 }  // namespace
 
 NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
-  restore();
-  is_compiled_anew_ = !changes_branches_alone(outage);
-  const auto turn = is_compiled_anew_ ? std::nullopt : turn_whole_grid(outage);
-  if (is_compiled_anew_) {
-    nc_ = compile_without(step_.compiler, outage);
-  } else {
-    failed_ = outage.branches;
-    // Whoever regulates another bus looks for the way there, which a blocked branch must not seem to be.
-    const bool looks_for_ways = std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
-    is_blocked_ = turn && !looks_for_ways;
-    nc_.share_structure(is_blocked_ ? whole_ : nullptr);
-    if (is_blocked_) {
-      block();
-    } else {
-      nc_.passive_branch_data.active.elem(failed_).zeros();
-    }
+  changed_.emplace();
+  compiled_.reset();
+  if (!changes_branches_alone(outage)) {
+    compiled_ = compile_without(step_.compiler, outage);
+    return solve_rest({}, nullptr);
   }
-  NumericPowerFlowResults results = solve_rest(turn);
+  const auto turn = turn_whole_grid(outage);
+  // Whoever regulates another bus looks for the way there, which a blocked branch must not seem to be.
+  const bool looks_for_ways = std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
+  if (!turn || looks_for_ways) {
+    nc_->share_structure(nullptr);
+    for (const arma::uword k : outage.branches) changed_->set(nc_->passive_branch_data.active[k], 0);
+    return solve_rest(turn, nullptr);
+  }
+  nc_->share_structure(whole_);
+  block(outage.branches);
+  NumericPowerFlowResults results = solve_rest(turn, islands_->empty() ? nullptr : &*islands_);
   clear(results, outage.branches);
   return results;
 }
 
 /// The branches admit nothing, but keep their places in all matrices: those of one outage have the pattern of those of
 /// the next, and orderings serve them all.
-void OutagePowerFlow::block() {
+void OutagePowerFlow::block(const arma::uvec& failed) {
   constexpr double no_way = 1e20;
   if (!islands_) cut_islands();
-  for_each_copy([&](PassiveBranchData& branches, const arma::uvec& positions, const arma::uvec&) {
-    branches.X.elem(positions).fill(no_way);
-    for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) admitted->elem(positions).zeros();
-  });
-}
-
-void OutagePowerFlow::restore() {
-  if (is_compiled_anew_) {
-    nc_ = step_.nc;
-  } else if (is_blocked_) {
-    for_each_copy([&](PassiveBranchData& to, const arma::uvec& positions, const arma::uvec& in_grid) {
-      for (const auto column :
-           {&PassiveBranchData::R, &PassiveBranchData::X, &PassiveBranchData::G, &PassiveBranchData::B}) {
-        (to.*column).elem(positions) = (step_.nc.passive_branch_data.*column).elem(in_grid);
-      }
-    });
-  } else {
-    nc_.passive_branch_data.active.elem(failed_) = step_.nc.passive_branch_data.active.elem(failed_);
-  }
-  is_compiled_anew_ = is_blocked_ = false;
-  failed_.reset();
-}
-
-/// Calls `f` with the branches of the circuit and of each island, and the failed ones' positions there and in the grid.
-template <typename F>
-void OutagePowerFlow::for_each_copy(F&& f) {
-  f(nc_.passive_branch_data, failed_, failed_);
-  for (NumericalCircuit& island : *islands_) {
-    PassiveBranchData& branches = island.passive_branch_data;
-    const arma::uvec& in_order = branches.original_idx;
-    std::vector<arma::uword> positions;
-    std::vector<arma::uword> in_grid;
-    for (const arma::uword k : failed_) {
-      const auto place = std::ranges::lower_bound(in_order, k);
-      if (place == in_order.end() || *place != k) continue;
-      positions.push_back(place - in_order.begin());
-      in_grid.push_back(k);
+  const auto block_in = [&](PassiveBranchData& branches) {
+    for (const arma::uword k : failed) {
+      const auto place = std::ranges::lower_bound(branches.original_idx, k);
+      if (place == branches.original_idx.end() || *place != k) continue;
+      const auto i = static_cast<arma::uword>(place - branches.original_idx.begin());
+      changed_->set(branches.X[i], no_way);
+      for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) changed_->set((*admitted)[i], 0.0);
     }
-    f(branches, positions, in_grid);
-  }
+  };
+  block_in(nc_->passive_branch_data);
+  for (NumericalCircuit& island : *islands_) block_in(island.passive_branch_data);
 }
 
 /// Keeps the islands of the intact grid, unless it has thousands of dead buses.
@@ -144,17 +112,17 @@ bool OutagePowerFlow::starts_anew() const {
 }
 
 /// Who finds nothing near the intact grid at once looks elsewhere, as a power flow of its own would.
-NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn) const {
-  const std::vector<NumericalCircuit>* islands = is_blocked_ && !islands_->empty() ? &*islands_ : nullptr;
+NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn,
+                                                    const std::vector<NumericalCircuit>* islands) const {
   if (!starts_anew()) {
-    arma::cx_vec V = start_from(nc_, step_.results.V);
+    arma::cx_vec V = start_from(circuit(), step_.results.V);
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
     PowerFlowOptions near = step_.options;
     near.retry_with_other_methods = false;
-    NumericPowerFlowResults results = multi_island_pf_nc(nc_, near, V, {}, islands);
+    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, islands);
     if (results.converged && !has_collapsed(results.V)) return results;
   }
-  return multi_island_pf_nc(nc_, step_.options, {}, {}, islands);
+  return multi_island_pf_nc(circuit(), step_.options, {}, {}, islands);
 }
 
 }  // namespace zelk

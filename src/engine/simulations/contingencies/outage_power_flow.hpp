@@ -4,6 +4,7 @@
 #include "engine/simulations/contingencies/outages.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
 #include "engine/simulations/power_flow/power_flow_options.hpp"
+#include "utils/changed_values.hpp"
 
 namespace zelk {
 
@@ -19,31 +20,28 @@ struct SolvedStep {
 /// Solves the power flow of outage after outage. Each thread needs its own.
 class OutagePowerFlow {
  public:
-  explicit OutagePowerFlow(const SolvedStep& step) : step_(step), nc_(step.nc) {}
+  explicit OutagePowerFlow(const SolvedStep& step) : step_(step), nc_(std::make_unique<NumericalCircuit>(step.nc)) {}
 
   NumericPowerFlowResults solve(const Outage& outage);
 
   /// The circuit that the last outage has left.
-  const NumericalCircuit& circuit() const { return nc_; }
+  const NumericalCircuit& circuit() const { return compiled_ ? *compiled_ : *nc_; }
 
  private:
   bool changes_branches_alone(const Outage& outage) const;
   std::optional<arma::vec> turn_whole_grid(const Outage& outage) const;
   bool starts_anew() const;
-  void block();
+  void block(const arma::uvec& failed);
   void cut_islands();
-  template <typename F>
-  void for_each_copy(F&& f);
-  void restore();
-  NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn) const;
+  NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn,
+                                     const std::vector<NumericalCircuit>* islands) const;
 
   SolvedStep step_;
-  NumericalCircuit nc_;
-  std::optional<std::vector<NumericalCircuit>> islands_;                              // that outages leave whole
+  std::unique_ptr<NumericalCircuit> nc_;                  // keeps its place, as what changes it refers to it
+  std::optional<std::vector<NumericalCircuit>> islands_;  // that outages leave whole
   std::shared_ptr<Found<IslandPlan>> whole_ = std::make_shared<Found<IslandPlan>>();  // of all that keep it together
-  arma::uvec failed_;  // branches that the circuit lacks for now
-  bool is_blocked_ = false;
-  bool is_compiled_anew_ = false;
+  std::optional<ChangedValues> changed_;                                              // of the circuit and its islands
+  std::optional<NumericalCircuit> compiled_;  // for an outage that changes more than branches
 };
 
 }  // namespace zelk
