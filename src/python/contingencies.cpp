@@ -51,7 +51,10 @@ auto entry_fields() {
       required(&E::time_index, "time_index", "Time step."),
       required(&E::t_prob, "t_prob", "Probability of the time step."),
       required(&E::mon_idx, "mon_idx", "Position of the monitored branch."),
-      required(&E::con_group_idx, "con_group_idx", "Position of the contingency group."),
+      required(&E::con_group_idx, "con_group_idx",
+               "Position of the contingency group among the active ones that are studied: where groups are inactive, "
+               "it is not "
+               "their place in `grid.contingency_groups`."),
       required(&E::area_from, "area_from", "Area at the branch's from end."),
       required(&E::area_to, "area_to", "Area at the branch's to end."),
       required(&E::base_name, "base_name", "Name of the monitored branch."),
@@ -210,7 +213,8 @@ void bind_contingency_results(py::module_& m) {
 
 void bind_snapshot_results(py::module_& m) {
   using R = ContingencySnapshotResults;
-  py::class_<R> cls(m, "ContingencySnapshotResults", "Every contingency at one time step, one row each.");
+  py::class_<R> cls(m, "ContingencySnapshotResults",
+                    "Every contingency at one time step, one row for each active group, in their order.");
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {
             return R({.nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc}, ncon);
           }),
@@ -284,6 +288,15 @@ clustering_results : ClusteringResults or None, optional
 Returns
 -------
 ContingencyAnalysisResults object with the contingency analysis results.
+
+Notes
+-----
+Inactive groups are left out, and results count the others alone.
+
+A DC grid that loses the converter that holds its voltage, or the cable to it, has no solution, unless the group names
+the converters left behind as well.
+
+`logger` names the outages without a solution, those that cut off loads, and contingencies that change nothing.
 )");
   m.def(
       "run_contingencies_at",

@@ -186,3 +186,83 @@ def test_results_can_be_filled_by_a_script():
     assert snapshot.St[0].tolist() == [-1.5, 2.0]
     with pytest.raises(ValueError):
         snapshot.set_contingency([1.5], [1.0], 0)
+
+
+METHODS = pytest.mark.parametrize("method", [pz.ContingencyMethod.PTDF, pz.ContingencyMethod.PowerFlow])
+
+
+def radial(*demands, x=(0.1, 0.1), nt=1):
+    """A source, a town behind it and a village behind the town, with lines of 50 MW."""
+    grid = pz.MultiCircuit(nt=nt)
+    buses = [pz.Bus(nt=nt, name=name, is_slack=name == "source") for name in ("source", "town", "village")]
+    for bus in buses:
+        grid.add_bus(bus)
+    grid.add_generator(pz.Generator(nt=nt, bus=buses[0]))
+    for f, t in ((0, 1), (1, 2)):
+        grid.add_line(pz.Line(nt=nt, name=f"{f}{t}", bus_from=buses[f], bus_to=buses[t], x=x[f], rate=50.0))
+        load = pz.Load(nt=nt, name=f"load {t}", bus=buses[t])
+        load.P.init_dense([float(power) for power in np.broadcast_to(demands[f], nt)])
+        grid.add_load(load)
+    return grid
+
+
+def warnings_about(what, results):
+    return [(entry.device, entry.value) for entry in results.logger.entries if what in entry.msg]
+
+
+@METHODS
+def test_the_intact_grid_is_judged_once_whatever_becomes_of_the_outages(method):
+    grid = radial(100, 0, nt=2)
+    options = pz.ContingencyAnalysisOptions(contingency_method=method, detailed_massive_report=True)
+    for device in (None, grid.buses[0], grid.lines[1]):
+        if device:
+            fail(grid, device)
+        rows = pz.run_contingencies(grid, options).report.entries
+        base = [(row.time_index, row.base_name) for row in rows if row.contingency_name == "Base"]
+        assert base == [(0, "01"), (1, "01")]
+
+
+def test_outages_are_judged_by_themselves_where_the_intact_grid_has_no_solution():
+    """The village wants 400 MW over a line that can't carry more than 200. The grid has no solution until it trips."""
+    grid = radial(100, 400, x=(0.1, 0.5))
+    fail(grid, grid.loads[1])
+    options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), detailed_massive_report=True)
+    intact, outage = pz.run_contingencies(grid, options).report.entries
+    assert (intact.contingency_name, intact.msg_ov, intact.base_flow) == ("Base", "Error", 0)
+    assert (outage.contingency_name, outage.base_name) == ("load 2", "01")
+    assert outage.post_contingency_loading == pytest.approx(2, rel=0.05)
+
+
+@METHODS
+def test_the_log_names_contingencies_that_change_nothing(method):
+    """Half a line means nothing, half a load does. Who leaves a group out on purpose need not be told."""
+    grid = radial(20, 10)
+    for device in (grid.lines[0], grid.buses[1], grid.loads[0]):
+        fail(grid, device)
+        grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage
+        grid.contingencies[-1].value = 50.0
+    fail(grid, grid.lines[1]).active = False
+    results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
+    np.testing.assert_allclose(results.Sf.real, [[30, 10], [30, 10], [20, 10]])
+    named = [device for device, _ in warnings_about("changes nothing", results)]
+    assert named == [grid.lines[0].get_idtag(), grid.buses[1].get_idtag()]
+    assert not warnings_about("Nobody studies", results)
+    grid.contingency_groups = grid.contingency_groups[:3]
+    results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
+    assert warnings_about("Nobody studies", results) == [(grid.lines[1].get_idtag(), "")]
+
+
+@METHODS
+@pytest.mark.parametrize("solver", [pz.SolverType.DC, pz.SolverType.NR])
+def test_the_log_names_outages_that_cut_off_loads(method, solver):
+    """With the step at which they are most. A load that trips by itself is not cut off."""
+    grid = radial((20, 20, 20), (5, 9, 7), nt=3)
+    for device in (grid.lines[0], grid.lines[1], grid.loads[1], grid.buses[2]):
+        fail(grid, device)
+    fail(grid, grid.lines[1], grid.loads[1])
+    options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(solver_type=solver), contingency_method=method)
+    expected = [("01@t=1", "29 MW"), ("12@t=1", "9 MW"), ("village@t=1", "9 MW")]
+    for n_threads in (1, 4):
+        assert warnings_about("cuts off", pz.run_contingencies(grid, options, n_threads=n_threads)) == expected
+    at = pz.run_contingencies_at(grid, options, t_idx=2)
+    assert warnings_about("cuts off", at) == [("01@t=2", "27 MW"), ("12@t=2", "7 MW"), ("village@t=2", "7 MW")]

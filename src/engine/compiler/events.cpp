@@ -1,3 +1,5 @@
+#include "engine/compiler/events.hpp"
+
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -30,7 +32,7 @@ class EventApplier {
         switch_device(k, kind, (event->value > 0.0) != revert_);
       } else {
         const double factor = event->value / 100.0;
-        scale(k, kind, revert_ ? 1.0 / factor : factor);
+        scale_power(circuit_, {k, kind}, revert_ ? 1.0 / factor : factor);
       }
       add_injection(k, kind, 1.0);
     }
@@ -82,19 +84,6 @@ class EventApplier {
     }
   }
 
-  void scale(std::size_t k, DeviceKindCode kind, double factor) {
-    if (kind == DeviceKindCode::Hvdc) circuit_.hvdc_data.Pset(k) *= factor;
-    if (kind == DeviceKindCode::Generator) circuit_.generator_data.p(k) *= factor;
-    if (kind == DeviceKindCode::Battery) circuit_.battery_data.p(k) *= factor;
-    if (kind == DeviceKindCode::Load) circuit_.load_data.S(k) *= factor;
-    if (kind == DeviceKindCode::Shunt) {
-      ShuntData& shunts = circuit_.shunt_data;
-      shunts.Y(k) *= factor;
-      for (double& step : shunts.g_steps[k]) step *= factor;
-      for (double& step : shunts.b_steps[k]) step *= factor;
-    }
-  }
-
   /// Adds `sign` times what the device injects as it stands: generation positive, demand and conductance negative.
   void add_injection(std::size_t k, DeviceKindCode kind, double sign) {
     const auto add = [&](const Flags& active, const arma::ivec& buses, double power) {
@@ -119,6 +108,32 @@ class EventApplier {
 };
 
 }  // namespace
+
+bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
+  const auto k = static_cast<arma::uword>(device.position);
+  ShuntData& shunts = circuit.shunt_data;
+  switch (device.kind) {
+    case DeviceKindCode::Hvdc:
+      circuit.hvdc_data.Pset(k) *= factor;
+      return true;
+    case DeviceKindCode::Generator:
+      circuit.generator_data.p(k) *= factor;
+      return true;
+    case DeviceKindCode::Battery:
+      circuit.battery_data.p(k) *= factor;
+      return true;
+    case DeviceKindCode::Load:
+      circuit.load_data.S(k) *= factor;
+      return true;
+    case DeviceKindCode::Shunt:
+      shunts.Y(k) *= factor;
+      for (double& step : shunts.g_steps[k]) step *= factor;
+      for (double& step : shunts.b_steps[k]) step *= factor;
+      return true;
+    default:
+      return false;
+  }
+}
 
 arma::vec NumericalCircuit::set_contingencies_status(const std::vector<std::shared_ptr<Contingency>>& contingencies,
                                                      bool revert) {

@@ -37,7 +37,7 @@ class ContingencyAnalysisResults : public ResultsTemplate {
         Series{
             "max_loading", "branch_max_loading", &R::max_loading, &G::nbr,
             "Largest loading of each branch in a contingency (pu): of its contingency rating in a linear study, of its "
-            "rating in others."},
+            "rating in others. It is complex, as the flow is: `abs(max_loading) > 1` finds the overloads."},
         Series{"overload_count", "branch_overload_count", &R::overload_count, &G::nbr,
                "How many contingencies, in their order, loaded the branch more than all before."},
         Series{"srap_used_power", "bus_srap_used_power", &R::srap_used_power, &G::nbus,
@@ -101,9 +101,11 @@ class ContingencySnapshotResults {
         Series{"St", "branch_st", &R::St, &G::nbr, "Power into each branch at its to end (MVA).", &N::St},
         Series{"If_", "branch_if", &R::If_, &G::nbr, "Current into each branch at its from end (pu).", &N::If},
         Series{"It", "branch_it", &R::It, &G::nbr, "Current into each branch at its to end (pu).", &N::It},
-        Series{"loading", "branch_loading", &R::loading, &G::nbr,
-               "Loading of each branch (pu): of its contingency rating in a linear study, of its rating in others.",
-               &N::loading},
+        Series{
+            "loading", "branch_loading", &R::loading, &G::nbr,
+            "Loading of each branch (pu): of its contingency rating in a linear study, of its rating in others. It is "
+            "complex, as the flow is: `abs(loading) > 1` finds the overloads.",
+            &N::loading},
         Series{"losses", "branch_losses", &R::losses, &G::nbr, "Losses of each branch (MVA).", &N::losses},
         Series{"Pf_vsc", "vsc_pf", &R::Pf_vsc, &G::nvsc, "Power into each converter at its DC side (MW).", &N::Pf_vsc},
         Series{"Pfp_vsc", "vsc_pfp", &R::Pfp_vsc, &G::nvsc, "The part of its positive pole (MW).", &N::Pfp_vsc},

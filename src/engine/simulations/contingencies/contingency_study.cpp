@@ -1,7 +1,5 @@
 #include "engine/simulations/contingencies/contingency_study.hpp"
 
-#include <format>
-
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 
 namespace zelk {
@@ -53,8 +51,39 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
       compiler(study.compiler),
       nc(compiler.compile(log, t)),
       results(multi_island_pf_nc(nc, study.options.pf_options)),
-      judge(study.make_judge(nc, t)) {
+      judge(study.make_judge(nc, t)),
+      flow(results.Sf.n_elem, arma::fill::zeros),
+      loading(results.Sf.n_elem, arma::fill::zeros),
+      demand(find_demand(nc)) {
   log.merge(results.logger);
+  if (!results.converged) return;
+  if (study.options.contingency_method == ContingencyMethod::PTDF) {
+    flow = arma::real(results.Sf);
+    loading = flow / (judge.rates + no_rating);
+  } else {
+    flow = directed(results.Sf);
+    loading = directed(results.loading);
+  }
+}
+
+double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& of_rest) const {
+  const arma::uvec dead_before = arma::find(results.V == 0.0);
+  const arma::uvec dead = arma::find(of_rest.V == 0.0);
+  return arma::accu(find_demand(rest).elem(dead)) - arma::accu(demand.elem(dead_before));
+}
+
+void IntactStep::judge_intact(ContingencyResultsReport& report) const {
+  if (results.converged) {
+    judge.judge_base(flow, report);
+  } else {
+    judge.report_unsolved(0, "Base", report);
+  }
+}
+
+arma::vec directed(const arma::cx_vec& S) {
+  arma::vec size = arma::abs(S);
+  for (std::size_t k = 0; k < S.n_elem; ++k) size[k] = std::copysign(size[k], S[k].real());
+  return size;
 }
 
 }  // namespace zelk

@@ -31,9 +31,23 @@ struct IntactStep {
   NumericalCircuit nc;
   NumericPowerFlowResults results;
   OverloadJudge judge;
+  // Of each branch, with their direction: active powers in a linear study, apparent ones in others. They are 0 where
+  // the power flow has no solution, so that outages are judged by themselves.
+  arma::vec flow;
+  arma::vec loading;
+  arma::vec demand;  // of each bus, MW
 
   IntactStep(const ContingencyStudy& study, std::size_t t);
+
+  /// MW of the loads that the circuit of an outage leaves without a voltage, and this one does not.
+  double cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& results) const;
+
+  /// Reports what is wrong before anything fails.
+  void judge_intact(ContingencyResultsReport& report) const;
 };
+
+/// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
+arma::vec directed(const arma::cx_vec& S);
 
 /// Consecutive outages: [first, last).
 struct OutageRange {

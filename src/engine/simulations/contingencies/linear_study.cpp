@@ -7,8 +7,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double no_rating = 1e-9;
-
 class LinearStudy {
  public:
   LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
@@ -50,7 +48,15 @@ class LinearStudy {
     std::optional<arma::vec> flows;
     if (step.results.converged) {
       flows = linear_[i].flows_after(outage, factors);
-      if (!flows) flows = flows_of_new_circuit(outage, step);
+      if (flows) {
+        double dead = 0.0;
+        for (const OutagePart& part : factors.parts) {
+          if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
+        }
+        findings.cut_off(c, dead);
+      } else {
+        flows = flows_of_new_circuit(c, step, findings);
+      }
       if (flows && !flows->is_finite()) flows.reset();  // a power may be scaled by something that is no number
       if (!flows)
         findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
@@ -67,15 +73,11 @@ class LinearStudy {
       findings.raise(*flows, loading);
     }
     if (!is_reported) return;
-    const arma::vec& before = linear_[i].flows();
-    const arma::vec rates = step.judge.rates + no_rating;
-    const arma::vec base_loading = before / rates;
-    const arma::vec judged_loading = *flows / rates;
-    if (c == 0) step.judge.judge_base(before, findings.report);
+    const arma::vec judged_loading = *flows / (step.judge.rates + no_rating);
     findings.judge(step.judge, {.position = c,
                                 .name = outage.group->name,
-                                .base_flow = before,
-                                .base_loading = base_loading,
+                                .base_flow = step.flow,
+                                .base_loading = step.loading,
                                 .flow = *flows,
                                 .loading = judged_loading,
                                 .sensitivity = make_sensitivity(outage, step),
@@ -83,10 +85,12 @@ class LinearStudy {
   }
 
   /// The flows of a power flow of its own.
-  std::optional<arma::vec> flows_of_new_circuit(const Outage& outage, const IntactStep& step) const {
-    const NumericalCircuit nc = compile_without(step.compiler, outage);
+  std::optional<arma::vec> flows_of_new_circuit(std::size_t c, const IntactStep& step, OutageFindings& findings) const {
+    const NumericalCircuit nc = compile_without(step.compiler, study_.outages[c]);
     const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.options.pf_options);
-    return results.converged ? std::optional<arma::vec>(arma::real(results.Sf)) : std::nullopt;
+    if (!results.converged) return std::nullopt;
+    findings.cut_off(c, step.cut_off_demand(nc, results));
+    return arma::real(results.Sf);
   }
 
   std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step) const {

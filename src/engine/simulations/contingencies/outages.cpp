@@ -1,7 +1,9 @@
 #include "engine/simulations/contingencies/outages.hpp"
 
 #include <algorithm>
+#include <unordered_set>
 
+#include "engine/compiler/events.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -40,6 +42,9 @@ Events events_on_windings(const MultiCircuit& grid, const Events& events) {
 std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
                                  NumericalCircuit circuit, Logger& logger) {
   const auto events = events_by_group(grid);
+  const auto tell = [&](const char* message, const Contingency& event) {
+    logger.add_warning(message, event.device_idtag, "", "", "", "", event.group ? event.group->name : "");
+  };
   std::vector<Outage> outages;
   for (const auto& group : groups) {
     if (!group || !group->active) continue;
@@ -52,8 +57,9 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       const DevicePosition device = circuit.find_device_by_idtag(event->device_idtag);
       const bool is_off = event->prop == ContingencyOperationTypes::Active;
       if (device.kind == DeviceKindCode::NotFound) {
-        logger.add_warning("The grid does not have a device that a contingency names", event->device_idtag, "", "", "",
-                           "", group->name);
+        tell("The grid does not have a device that a contingency names", *event);
+      } else if (!is_off && !scale_power(circuit, device, 1.0)) {
+        tell("A contingency changes nothing: its device has no power that could be a percentage", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
         const auto known = std::ranges::find_if(outage.units, [&](const Outage::Unit& unit) {
           return unit.device.kind == device.kind && unit.device.position == device.position;
@@ -64,12 +70,22 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
         } else {
           unit.remaining *= event->value / 100.0;
         }
-      } else if (is_off) {
+      } else {
         branches.push_back(device.position);
       }
     }
     outage.branches = branches;
     outages.push_back(std::move(outage));
+  }
+  std::unordered_set<std::string> known;
+  for (const auto* list : {&groups, &grid.contingency_groups}) {
+    for (const auto& group : *list) {
+      if (group) known.insert(group->idtag);
+    }
+  }
+  for (const auto& event : grid.contingencies) {
+    if (!event || (event->group && known.contains(event->group->idtag))) continue;
+    tell("Nobody studies a contingency: the grid does not have its group", *event);
   }
   return outages;
 }
@@ -86,6 +102,16 @@ arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& out
     lost[machines.bus_idx[k]] += machines.srap_p[k] * (unit.is_off ? 1.0 : 1.0 - unit.remaining);
   }
   return lost;
+}
+
+arma::vec find_demand(const NumericalCircuit& circuit) {
+  arma::vec demand(circuit.bus_data.nbus, arma::fill::zeros);
+  const LoadData& loads = circuit.load_data;
+  for (std::size_t k = 0; k < loads.nelm; ++k) {
+    const double power = (loads.S[k] + loads.I[k] + loads.Y[k]).real();
+    if (loads.active[k] && loads.bus_idx[k] >= 0 && power > 0.0) demand[loads.bus_idx[k]] += power;
+  }
+  return demand;
 }
 
 NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage) {

@@ -31,13 +31,16 @@ struct Outage {
   std::vector<Unit> units;
 };
 
-/// The outages that the groups in use stand for. `circuit` is the grid at any step. Devices that the grid does not have
-/// go to the log.
+/// The outages that the groups in use stand for. `circuit` is the grid at any step. The log names
+/// the contingencies that change nothing, as the grid does not have their device or group, or for want of a power.
 std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
                                  NumericalCircuit circuit, Logger& logger);
 
 /// MW that each bus can no longer shed for others, as the outage takes its machines; empty when it takes none.
 arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& outage);
+
+/// MW that the loads at each bus ask for at nominal voltage. What feeds in does not count.
+arma::vec find_demand(const NumericalCircuit& circuit);
 
 /// The step that the compiler has compiled last, as it would be with the devices of an outage switched off.
 NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage);

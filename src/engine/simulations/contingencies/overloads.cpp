@@ -7,7 +7,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double no_rating = 1e-9;
 constexpr double no_answer = 99999.999;
 
 /// A bus that can change the flow on a branch.

@@ -12,6 +12,8 @@
 
 namespace zelk {
 
+constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
+
 /// What the verdicts on all contingencies of a time step share. Powers and ratings are in MW, loadings per unit of
 /// `rates`.
 struct OverloadJudge {

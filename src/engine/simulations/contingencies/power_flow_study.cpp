@@ -10,13 +10,6 @@ namespace zelk {
 
 namespace {
 
-/// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
-arma::vec directed(const arma::cx_vec& S) {
-  arma::vec size = arma::abs(S);
-  for (std::size_t k = 0; k < S.n_elem; ++k) size[k] = std::copysign(size[k], S[k].real());
-  return size;
-}
-
 /// What a thread keeps from some outages to the next.
 struct Worker {
   LuMemory factors;
@@ -47,20 +40,18 @@ class PowerFlowStudy {
  private:
   void run_step(const IntactStep& step, OutagePowerFlow& rest, OutageRange range, OutageFindings& findings,
                 ContingencySnapshotResults* snapshot) const {
-    const arma::vec base_flow = directed(step.results.Sf);
-    const arma::vec base_loading = directed(step.results.loading);
-    const bool is_reported = study_.options.detailed_massive_report;
     for (std::size_t c = range.first; c < range.last; ++c) {
       check_interrupt();
       const Outage& outage = study_.outages[c];
       const NumericPowerFlowResults results = rest.solve(outage);
       if (snapshot) snapshot->set_contingency(results, c);
       if (results.converged && !snapshot) findings.raise(results.Sf, results.loading);
-      if (!results.converged) report_unsolved(outage, step, results, findings.log);
-      if (is_reported) {
-        if (c == 0) step.judge.judge_base(base_flow, findings.report);
-        judge(c, step, rest.circuit(), results, base_flow, base_loading, findings);
+      if (results.converged) {
+        findings.cut_off(c, step.cut_off_demand(rest.circuit(), results));
+      } else {
+        report_unsolved(outage, step, results, findings.log);
       }
+      if (study_.options.detailed_massive_report) judge(c, step, rest.circuit(), results, findings);
     }
   }
 
@@ -74,7 +65,7 @@ class PowerFlowStudy {
   }
 
   void judge(std::size_t c, const IntactStep& step, const NumericalCircuit& nc, const NumericPowerFlowResults& results,
-             const arma::vec& base_flow, const arma::vec& base_loading, OutageFindings& findings) const {
+             OutageFindings& findings) const {
     const std::string& name = study_.outages[c].group->name;
     if (!results.converged) return step.judge.report_unsolved(c, name, findings.report);
     const arma::vec flow = directed(results.Sf);
@@ -86,8 +77,8 @@ class PowerFlowStudy {
     };
     findings.judge(step.judge, {.position = c,
                                 .name = name,
-                                .base_flow = base_flow,
-                                .base_loading = base_loading,
+                                .base_flow = step.flow,
+                                .base_loading = step.loading,
                                 .flow = flow,
                                 .loading = loading,
                                 .sensitivity = sensitivity,

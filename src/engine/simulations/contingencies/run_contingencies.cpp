@@ -41,14 +41,19 @@ std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<co
   return steps;
 }
 
-/// Studies all outages at these steps. `take` gets the findings about each step, some outages at a time, in their
-/// order.
+/// Studies these steps. `take` gets the findings about each of them: first on the intact grid, then on all outages,
+/// some at a time, in their order.
 void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps, unsigned n_threads,
                    ContingencySnapshotResults* snapshot, std::function<void(std::vector<OutageFindings>)> take) {
   const bool is_linear = study.options.contingency_method == ContingencyMethod::PTDF;
   const StudyOutages study_range = is_linear ? linear_study(study, steps) : power_flow_study(study, steps);
   const auto ranges = deal(study.outages.size(), n_threads);
   const OutageFindings none(study.grid.get_branch_number());
+  std::vector<OutageFindings> intact(steps.size(), none);
+  if (study.options.detailed_massive_report) {
+    for (std::size_t i = 0; i < steps.size(); ++i) steps[i].judge_intact(intact[i].report);
+  }
+  take(std::move(intact));
   InOrder<std::vector<OutageFindings>> found(std::move(take));
   const auto run = [&](std::size_t i) {
     std::vector<OutageFindings> findings(steps.size(), none);
@@ -85,6 +90,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   Logger log = logger;
   log.merge(study.log);
   StepLogs logs(log);
+  LargestCutOffs cut_offs(study.outages);
   ProgressBar progress(times.size());
   const auto run_block = [&](std::size_t b) {
     const auto [first, last] = blocks[b];
@@ -94,6 +100,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
         findings[i].add_to(results, steps[i].t);
         reports[first + i].merge(findings[i].report);
         steps[i].log.merge(findings[i].log);
+        cut_offs.add(findings[i].cut_offs, steps[i].t);
       }
     });
     for (std::size_t i = 0; i < steps.size(); ++i) {
@@ -104,6 +111,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   ParallelFor(std::size_t{0}, blocks.size(), run_block, shares_steps ? threads : 1);
   for (const ContingencyResultsReport& report : reports) results.report.merge(report);
   results.logger = logs.finish();
+  cut_offs.tell(results.logger);
   results.toc();
   return results;
 }
@@ -120,13 +128,16 @@ ContingencySnapshotResults run_contingencies_at(const MultiCircuit& grid, const 
   }
   std::vector<IntactStep> steps = solve_intact(study, {&t_idx, 1});
   Logger& log = steps[0].log;
+  LargestCutOffs cut_offs(study.outages);
   study_outages(study, steps, requested_threads(n_threads), &results, [&](std::vector<OutageFindings> findings) {
     results.report.merge(findings[0].report);
     log.merge(findings[0].log);
+    cut_offs.add(findings[0].cut_offs, t_idx);
   });
   results.logger = logger;
   results.logger.merge(study.log);
   results.logger.merge(log);
+  cut_offs.tell(results.logger);
   results.toc();
   return results;
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "engine/compiler/numerical_circuit.hpp"
+
+namespace zelk {
+
+/// Lets a device run at a share of its power. False for one without a power of its own, such as a line: it stays as it
+/// is.
+bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor);
+
+}  // namespace zelk
