@@ -120,3 +120,10 @@ TEST_CASE("A report is a text table") {
   CHECK(std::ranges::count(table, '\n') == 7);
   CHECK(report.to_string(-1).contains("| 100 "));
 }
+
+TEST_CASE("Reactive power that stays on a branch is not relieved") {
+  // Infinitely strong, a branch keeps its reactive power: 80² + 60² = 100², and 0² + 60² = 60².
+  const AcFlow flow{.power = {-80, 60}, .fixed = {0, 1e9}};
+  CHECK(flow.active_excess(std::hypot(50, 60)) == doctest::Approx(30));
+  CHECK(std::isinf(flow.active_excess(59)));
+}

@@ -15,6 +15,19 @@ bool OutagePart::operator==(const OutagePart& other) const {
          std::ranges::equal(balancing, other.balancing) && std::ranges::equal(shares, other.shares);
 }
 
+/// What balances the part of the branch balances what enters there, and no other part notices.
+arma::vec OutageFactors::sensitivity(const NumericalCircuit& nc, arma::uword branch) const {
+  arma::vec change = outage.sensitivity(branch);
+  const auto bus = static_cast<arma::uword>(nc.passive_branch_data.F[branch]);
+  const auto part = std::ranges::find_if(parts, [&](const auto& p) { return std::ranges::contains(p.buses, bus); });
+  if (part != parts.end()) {
+    const arma::vec in_part = change.elem(part->buses) - arma::dot(part->shares, change.elem(part->balancing));
+    change.zeros();
+    change.elem(part->buses) = in_part;
+  }
+  return nc.branches_reduced ? change.elem(arma::conv_to<arma::uvec>::from(nc.bus_map)) : change;
+}
+
 namespace {
 
 /// The buses whose active power depends on their voltage.

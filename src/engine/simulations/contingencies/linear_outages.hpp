@@ -33,6 +33,9 @@ struct OutageFactors {
   NetworkOutage outage;
   std::vector<OutagePart> parts = {};  // for which `per_MW` was made
   arma::mat per_MW = {};               // change of each flow per MW that each branch carried
+
+  /// Change of the flow on a branch per MW at each bus of the circuit, after the outage.
+  arma::vec sensitivity(const NumericalCircuit& nc, arma::uword branch) const;
 };
 
 /// A solved time step, ready for the outages.

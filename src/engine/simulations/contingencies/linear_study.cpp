@@ -46,8 +46,10 @@ class LinearStudy {
     const IntactStep& step = steps_[i];
     const Outage& outage = study_.outages[c];
     std::optional<arma::vec> flows;
+    bool is_linear = false;
     if (step.results.converged) {
       flows = linear_[i].flows_after(outage, factors);
+      is_linear = flows.has_value();
       if (flows) {
         double dead = 0.0;
         for (const OutagePart& part : factors.parts) {
@@ -80,7 +82,7 @@ class LinearStudy {
                                 .base_loading = step.loading,
                                 .flow = *flows,
                                 .loading = judged_loading,
-                                .sensitivity = make_sensitivity(outage, step),
+                                .sensitivity = make_sensitivity(outage, step, is_linear ? &factors : nullptr),
                                 .lost_power = find_lost_srap_power(step.nc, outage)});
   }
 
@@ -93,12 +95,15 @@ class LinearStudy {
     return arma::real(results.Sf);
   }
 
-  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step) const {
-    return [this, &outage, &step, lin = std::shared_ptr<LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
-      if (!lin) {
-        lin = std::make_shared<LinearAnalysis>(compile_without(step.compiler, outage),
-                                               study_.options.lin_options.distribute_slack);
-      }
+  /// From the factors that gave the flows, or else from a circuit of its own.
+  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step,
+                                                         const OutageFactors* factors) const {
+    const bool distribute_slack = study_.options.lin_options.distribute_slack;
+    if (factors && !distribute_slack) {
+      return [factors, &step](arma::uword branch) { return factors->sensitivity(step.nc, branch); };
+    }
+    return [=, &outage, &step, lin = std::shared_ptr<LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
+      if (!lin) lin = std::make_shared<LinearAnalysis>(compile_without(step.compiler, outage), distribute_slack);
       return lin->ptdf_rows({branch});
     };
   }

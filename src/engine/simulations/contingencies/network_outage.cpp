@@ -114,6 +114,14 @@ arma::mat NetworkOutage::angles(const arma::mat& P) const {
   return angles;
 }
 
+// The matrix of the network is symmetric, so its rows follow as its columns do.
+arma::vec NetworkOutage::sensitivity(arma::uword branch) const {
+  arma::vec ends(network_.island_of_bus.n_elem, arma::fill::zeros);
+  ends[network_.F[branch]] += network_.b[branch];
+  ends[network_.T[branch]] -= network_.b[branch];
+  return angles(ends);
+}
+
 arma::mat NetworkOutage::lost_transfers() const { return end_powers(network_, branches); }
 
 // X A + X A G⁻¹ Aᵀ X A = X A G⁻¹ (G + Aᵀ X A) = X A G⁻¹ diag(1/b)

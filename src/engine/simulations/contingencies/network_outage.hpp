@@ -29,6 +29,10 @@ class NetworkOutage {
   /// reference of the intact network have to balance.
   arma::mat angles(const arma::mat& P) const;
 
+  /// Change of the flow on a branch per power that enters at each bus and leaves at the references of the intact
+  /// network. Where islands have fallen apart, only differences within the part of the branch mean something.
+  arma::vec sensitivity(arma::uword branch) const;
+
   /// The powers that the outage of each branch amounts to, per unit that it carried.
   arma::mat lost_transfers() const;
   /// The angles for them, where no island has fallen apart.

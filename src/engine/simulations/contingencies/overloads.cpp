@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace zelk {
 
@@ -29,6 +30,20 @@ double largest_change(const std::vector<Helper>& helpers, double most) {
 }
 
 }  // namespace
+
+/// Where the circle of all flows at these voltages, about `fixed`, meets the one of the rating about 0.
+double AcFlow::active_excess(double rating) const {
+  const double distance = std::abs(fixed);
+  const double along =
+      (rating * rating - std::norm(power) + 2.0 * (power * std::conj(fixed)).real()) / (2.0 * distance);
+  const double across = std::sqrt(rating * rating - along * along);
+  if (!(across >= 0.0)) return std::numeric_limits<double>::infinity();
+  const std::complex<double> direction = fixed / distance;
+  const std::complex<double> one = direction * std::complex(along, across);
+  const std::complex<double> other = direction * std::complex(along, -across);
+  const std::complex<double> relieved = std::abs(one - power) < std::abs(other - power) ? one : other;
+  return std::copysign(1.0, power.real()) * (power - relieved).real();
+}
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
   ContingencyTableEntry row{.time_index = t, .t_prob = t_prob, .mon_idx = m, .base_name = names[m]};
@@ -118,7 +133,8 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
   if (srap_top_n >= 0 && helpers.size() > static_cast<std::size_t>(srap_top_n)) helpers.resize(srap_top_n);
 
   const double rating = srap_rever_to_nominal_rating ? rates(branch) : contingency_rates(branch);
-  const double needed = std::abs(contingency.flow(branch)) - rating;
+  const double flow = std::abs(contingency.flow(branch));
+  const double needed = contingency.ac_flow ? contingency.ac_flow(branch).active_excess(rating) : flow - rating;
   if (helpers.empty() || largest_change(helpers, srap_max_power) < needed) return false;
   double left = std::max(needed, 0.0);
   for (const auto& [bus, useful, available] : helpers) {
@@ -127,7 +143,7 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
     left -= power * useful;
     if (!(left > 0.0)) break;
   }
-  relief = static_cast<float>(std::abs(needed));
+  relief = static_cast<float>(std::abs(flow - rating));
   return true;
 }
 

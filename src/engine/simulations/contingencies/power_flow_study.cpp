@@ -1,5 +1,6 @@
 #include <format>
 
+#include "engine/compiler/admittance.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
@@ -75,6 +76,13 @@ class PowerFlowStudy {
       if (!lin) lin.emplace(nc, study_.options.lin_options.distribute_slack);
       return lin->ptdf_rows({branch});
     };
+    const auto ac_flow = [&](arma::uword k) -> AcFlow {
+      const PassiveBranchData& branches = nc.passive_branch_data;
+      const std::complex<double> ys = branch_series_admittance(branches.R[k], branches.X[k]);
+      const std::complex<double> ysh2 = std::complex(branches.G[k], branches.B[k]) / 2.0;
+      const double V = std::abs(results.V[branches.F[k]]) / (results.tap_module[k] * branches.virtual_tap_f[k]);
+      return {.power = results.Sf[k], .fixed = std::conj(ys + ysh2) * V * V * nc.Sbase};
+    };
     findings.judge(step.judge, {.position = c,
                                 .name = name,
                                 .base_flow = step.flow,
@@ -82,7 +90,8 @@ class PowerFlowStudy {
                                 .flow = flow,
                                 .loading = loading,
                                 .sensitivity = sensitivity,
-                                .lost_power = find_lost_srap_power(step.nc, study_.outages[c])});
+                                .lost_power = find_lost_srap_power(step.nc, study_.outages[c]),
+                                .ac_flow = ac_flow});
   }
 
   const ContingencyStudy& study_;
