@@ -88,6 +88,25 @@ def test_only_machines_that_still_run_relieve_an_overload():
         assert outage["20"].msg_srap == "SRAP applicable" and not outage["20"].solved_by_srap
 
 
+def test_a_remedial_action_relieves_active_power_alone():
+    """A plant sends 100 MW and draws 60 Mvar by two lines of 80 MVA. One trips: it can send less, but not draw less."""
+    grid = pz.MultiCircuit(nt=1)
+    station, plant = (pz.Bus(nt=1, name=name, is_slack=name == "station") for name in ("station", "plant"))
+    for bus in (station, plant):
+        grid.add_bus(bus)
+    grid.add_generator(pz.Generator(nt=1, bus=station))
+    grid.add_generator(pz.Generator(nt=1, bus=plant, P=100.0, is_controlled=False))
+    grid.add_load(pz.Load(nt=1, bus=plant, Q=60.0))
+    for name in ("first", "second"):
+        ends = {"bus_from": station, "bus_to": plant}
+        grid.add_line(pz.Line(nt=1, name=name, x=0.01, rate=80.0, protection_rating_factor=2.0, **ends))
+    fail(grid, grid.lines[0])
+    options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), use_srap=True, detailed_massive_report=True)
+    results = pz.run_contingencies_at(grid, options)
+    assert [row.solved_by_srap for row in results.report.entries] == [True]
+    assert abs(complex(100 - results.srap_used_power.sum(), 60)) == pytest.approx(80, rel=0.02)
+
+
 def test_an_area_that_only_an_hvdc_line_still_feeds_has_its_own_angles():
     """Beside converters, which the power flow solves together with the line."""
     grid = pz.MultiCircuit(nt=1)

@@ -124,7 +124,8 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
   const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
   std::vector<Helper> helpers;
   for (arma::uword bus = 0; bus < sensitivity.n_elem; ++bus) {
-    const double useful = direction * sensitivity[bus];
+    const double useful =
+        std::round(direction * sensitivity[bus] * 1e9) / 1e9;  // rounding puts no bus before its equals
     const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
     const double available = available_power(bus) - lost;
     if (useful > smallest_sensitivity && available > 0.0) helpers.push_back({bus, useful, available});
