@@ -102,7 +102,7 @@ def test_a_remedial_action_relieves_active_power_alone():
         grid.add_line(pz.Line(nt=1, name=name, x=0.01, rate=80.0, protection_rating_factor=2.0, **ends))
     fail(grid, grid.lines[0])
     options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), use_srap=True, detailed_massive_report=True)
-    results = pz.run_contingencies_at(grid, options)
+    results = pz.run_contingencies(grid, options)
     assert [row.solved_by_srap for row in results.report.entries] == [True]
     assert abs(complex(100 - results.srap_used_power.sum(), 60)) == pytest.approx(80, rel=0.02)
 
