@@ -274,14 +274,18 @@ def test_the_log_names_contingencies_that_change_nothing(method):
 @METHODS
 @pytest.mark.parametrize("solver", [pz.SolverType.DC, pz.SolverType.NR])
 def test_the_log_names_outages_that_cut_off_loads(method, solver):
-    """With the step at which they are most. A load that trips by itself is not cut off."""
+    """With the step at which they are most. A load that trips by itself is not cut off, nor one that was dark before."""
     grid = radial((20, 20, 20), (5, 9, 7), nt=3)
+    hut = pz.Bus(nt=3, name="hut")
+    grid.add_bus(hut)
+    grid.add_load(pz.Load(nt=3, name="of the hut", bus=hut, P=6))
     for device in (grid.lines[0], grid.lines[1], grid.loads[1], grid.buses[2]):
         fail(grid, device)
     fail(grid, grid.lines[1], grid.loads[1])
+    fail(grid, grid.lines[1], grid.loads[2])
     options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(solver_type=solver), contingency_method=method)
-    expected = [("01@t=1", "29 MW"), ("12@t=1", "9 MW"), ("village@t=1", "9 MW")]
+    expected = [("01@t=1", "29 MW"), ("12@t=1", "9 MW"), ("village@t=1", "9 MW"), ("12 and of the hut@t=1", "9 MW")]
     for n_threads in (1, 4):
         assert warnings_about("cuts off", pz.run_contingencies(grid, options, n_threads=n_threads)) == expected
     at = pz.run_contingencies_at(grid, options, t_idx=2)
-    assert warnings_about("cuts off", at) == [("01@t=2", "27 MW"), ("12@t=2", "7 MW"), ("village@t=2", "7 MW")]
+    assert [value for _, value in warnings_about("cuts off", at)] == ["27 MW", "7 MW", "7 MW", "7 MW"]

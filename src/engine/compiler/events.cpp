@@ -127,6 +127,8 @@ bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double
       return true;
     case DeviceKindCode::Shunt:
       shunts.Y(k) *= factor;
+      shunts.qmin(k) *= factor;
+      shunts.qmax(k) *= factor;
       for (double& step : shunts.g_steps[k]) step *= factor;
       for (double& step : shunts.b_steps[k]) step *= factor;
       return true;

@@ -135,18 +135,24 @@ TEST_CASE("a step is taken that lets a machine at its limit hold its voltage aga
   CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
 }
 
-TEST_CASE("a bank that an event takes away is not switched in again") {
-  MultiCircuit grid = town(60.0);
-  add_bank(grid, {.bus = grid.buses[1], .number_of_steps = 5, .b_per_step = 15.0, .vmin = 0.97});
-  Logger logger;
-  NumericalCircuit nc = compile(grid, logger);
-  nc.apply_contingencies(
-      {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = grid.controllable_shunts[0]->idtag,
-                                                     .prop = ContingencyOperationTypes::PowerPercentage,
-                                                     .value = 0.0})});
-  const auto results = multi_island_pf_nc(nc, PowerFlowOptions{});
-  REQUIRE(results.converged);
-  CHECK(results.shunt_q[0] == 0.0);
+TEST_CASE("an event leaves a bank no more than its share, whatever the bank controls") {
+  for (const auto& [mode, percent, most] :
+       {std::tuple(ShuntControlMode::Discrete, 0.0, 0.0), std::tuple(ShuntControlMode::Continuous, 50.0, 7.5)}) {
+    MultiCircuit grid = town(60.0);
+    add(grid, grid.controllable_shunts,
+        ControllableShuntArgs{.bus = grid.buses[1], .b_per_step = 15.0, .vmin = 0.97, .control_mode = mode});
+    Logger logger;
+    NumericalCircuit nc = compile(grid, logger);
+    nc.apply_contingencies(
+        {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = grid.controllable_shunts[0]->idtag,
+                                                       .prop = ContingencyOperationTypes::PowerPercentage,
+                                                       .value = percent})});
+    PowerFlowOptions options;
+    options.control_q = true;
+    const auto results = multi_island_pf_nc(nc, options);
+    REQUIRE(results.converged);
+    CHECK(results.shunt_q[0] == doctest::Approx(-most * std::norm(results.V[1])));
+  }
 }
 
 TEST_CASE("banks near each other leave no step idle that would help, whatever the solver") {

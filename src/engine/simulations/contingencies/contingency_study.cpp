@@ -67,9 +67,8 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
 }
 
 double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& of_rest) const {
-  const arma::uvec dead_before = arma::find(results.V == 0.0);
-  const arma::uvec dead = arma::find(of_rest.V == 0.0);
-  return arma::accu(find_demand(rest).elem(dead)) - arma::accu(demand.elem(dead_before));
+  const arma::uvec cut_off = arma::find(of_rest.V == 0.0 && results.V != 0.0);
+  return arma::accu(find_demand(rest).elem(cut_off));
 }
 
 void IntactStep::judge_intact(ContingencyResultsReport& report) const {
