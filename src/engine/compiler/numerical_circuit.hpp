@@ -40,7 +40,7 @@ struct NoLoadVoltages;
 template <typename T>
 using Found = std::atomic<std::shared_ptr<const T>>;
 
-/// What the circuits of an island share.
+/// What the circuits of an island share, or those of a whole grid.
 struct IslandStructure {
   Found<AdmittanceMatrices> admittances;
   Found<JacobianPattern> jacobian;
@@ -172,9 +172,11 @@ struct NumericalCircuit {
 
   /// Lets the circuit use, and leave for others, the division into islands and the patterns of their matrices. Most
   /// steps of a time series share them.
-  void share_structure(std::shared_ptr<Found<IslandPlan>> islands) { found_islands_ = std::move(islands); }
-  /// Where an island finds what earlier steps have left, and leaves it for others; null for a circuit that shares
-  /// nothing.
+  void share_structure(std::shared_ptr<Found<IslandPlan>> islands) {
+    found_islands_ = std::move(islands);
+    if (!structure_) structure_ = std::make_shared<IslandStructure>();
+  }
+  /// Where a circuit finds what earlier steps have left, and leaves it for others; null where it shares nothing.
   IslandStructure* structure() const { return structure_.get(); }
 
  private:

@@ -20,7 +20,7 @@ struct Branch {
                       .use_srap = true,
                       .srap_max_power = 1000,
                       .available_power = {40, 40}};
-  arma::vec sensitivity{0.5, 0.25};
+  arma::mat sensitivity = arma::vec{0.5, 0.25};
   ContingencyResultsReport report;
   arma::vec used{0, 0};
 
@@ -77,7 +77,7 @@ TEST_CASE("Buses that feed an overload relieve it when they can, the most effect
     CHECK(same(branch.used, {40, 20}));
   }
   SUBCASE("Negative flows are relieved by the others") {
-    branch.sensitivity = {0.5, -0.5};
+    branch.sensitivity = arma::vec{0.5, -0.5};
     CHECK(branch.verdict(-90, -110).solved_by_srap);
     CHECK(same(branch.used, {0, 20}));
   }
@@ -122,8 +122,17 @@ TEST_CASE("A report is a text table") {
 }
 
 TEST_CASE("Reactive power that stays on a branch is not relieved") {
-  // Infinitely strong, a branch keeps its reactive power: 80² + 60² = 100², and 0² + 60² = 60².
-  const AcFlow flow{.power = {-80, 60}, .fixed = {0, 1e9}};
-  CHECK(flow.active_excess(std::hypot(50, 60)) == doctest::Approx(30));
-  CHECK(std::isinf(flow.active_excess(59)));
+  Branch branch;
+  const std::complex<double> S(-100, 60);
+  const std::complex<double> per_MW = std::conj(S) / std::abs(S);  // turned with the flow onto the real axis
+  branch.sensitivity = arma::mat{{per_MW.real(), per_MW.imag()}, {0, 0}};
+  SUBCASE("It leaves room for 80 MW") {
+    CHECK(branch.verdict(-90, -std::abs(S)).solved_by_srap);
+    CHECK(same(branch.used, {20, 0}));
+  }
+  SUBCASE("It leaves no room") {
+    branch.judge.contingency_rates = {59};
+    branch.judge.available_power = {200, 0};
+    CHECK_FALSE(branch.verdict(-90, -std::abs(S)).solved_by_srap);
+  }
 }

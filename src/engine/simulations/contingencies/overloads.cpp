@@ -2,48 +2,44 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace zelk {
 
 namespace {
 
 constexpr double no_answer = 99999.999;
+constexpr double rounding = 1e-9;  // of sensitivities, and of flows per unit of their ratings
 
-/// A bus that can change the flow on a branch.
+/// A bus that sheds power.
 struct Helper {
   arma::uword bus;
-  double sensitivity;
+  std::complex<double> effect;  // what each MW takes off the flow: along it and across
   double power;
+
+  /// MW that bring the size of a flow down to a rating, or else as near to it as they can.
+  double needed(std::complex<double> flow, double rating) const {
+    const double slope = (std::conj(effect) * flow).real();
+    const double rest = slope * slope - std::norm(effect) * (std::norm(flow) - rating * rating);
+    return (slope - std::sqrt(std::max(rest, 0.0))) / std::norm(effect);
+  }
 };
 
-/// What the helpers change the flow by when each sheds all that it can, up to `most` together.
-double largest_change(const std::vector<Helper>& helpers, double most) {
-  double power = 0.0;
-  double change = 0.0;
-  for (const auto& [bus, sensitivity, available] : helpers) {
-    if (power + available > most) return change + sensitivity * (most - power);
-    change += sensitivity * available;
-    power += available;
+/// Those that bring a flow down to a rating, one after the other, with what each sheds for it. None where all of them
+/// can't, or where it takes more than `most` together.
+std::vector<Helper> bring_down(std::complex<double> flow, double rating, std::vector<Helper> helpers, double most) {
+  for (std::size_t i = 0; i < helpers.size(); ++i) {
+    Helper& helper = helpers[i];
+    helper.power = std::max(0.0, std::min({helper.needed(flow, rating), helper.power, most}));
+    flow -= helper.effect * helper.power;
+    most -= helper.power;
+    if (std::abs(flow) > rating * (1.0 + rounding)) continue;
+    helpers.resize(i + 1);
+    return helpers;
   }
-  return change;
+  return {};
 }
 
 }  // namespace
-
-/// Where the circle of all flows at these voltages, about `fixed`, meets the one of the rating about 0.
-double AcFlow::active_excess(double rating) const {
-  const double distance = std::abs(fixed);
-  const double along =
-      (rating * rating - std::norm(power) + 2.0 * (power * std::conj(fixed)).real()) / (2.0 * distance);
-  const double across = std::sqrt(rating * rating - along * along);
-  if (!(across >= 0.0)) return std::numeric_limits<double>::infinity();
-  const std::complex<double> direction = fixed / distance;
-  const std::complex<double> one = direction * std::complex(along, across);
-  const std::complex<double> other = direction * std::complex(along, -across);
-  const std::complex<double> relieved = std::abs(one - power) < std::abs(other - power) ? one : other;
-  return std::copysign(1.0, power.real()) * (power - relieved).real();
-}
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
   ContingencyTableEntry row{.time_index = t, .t_prob = t_prob, .mon_idx = m, .base_name = names[m]};
@@ -120,32 +116,26 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
 bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double& relief,
                             arma::vec& srap_used_power) const {
   constexpr double smallest_sensitivity = 0.001;
-  const arma::vec sensitivity = contingency.sensitivity(branch);
+  const arma::mat sensitivity = contingency.sensitivity(branch);
   const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
   std::vector<Helper> helpers;
-  for (arma::uword bus = 0; bus < sensitivity.n_elem; ++bus) {
-    const double useful =
-        std::round(direction * sensitivity[bus] * 1e9) / 1e9;  // rounding puts no bus before its equals
+  for (arma::uword bus = 0; bus < sensitivity.n_rows; ++bus) {
+    const double across = sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0;
+    const std::complex<double> effect = direction * std::complex(sensitivity(bus, 0), across);
     const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
     const double available = available_power(bus) - lost;
-    if (useful > smallest_sensitivity && available > 0.0) helpers.push_back({bus, useful, available});
+    if (effect.real() > smallest_sensitivity && available > 0.0) helpers.push_back({bus, effect, available});
   }
-  std::ranges::stable_sort(helpers, std::greater(), &Helper::sensitivity);
+  const auto usefulness = [](const Helper& helper) { return std::round(helper.effect.real() / rounding); };
+  std::ranges::stable_sort(helpers, std::greater(), usefulness);  // equals stay in the order of the grid
   if (srap_top_n >= 0 && helpers.size() > static_cast<std::size_t>(srap_top_n)) helpers.resize(srap_top_n);
 
   const double rating = srap_rever_to_nominal_rating ? rates(branch) : contingency_rates(branch);
   const double flow = std::abs(contingency.flow(branch));
-  const double needed = contingency.ac_flow ? contingency.ac_flow(branch).active_excess(rating) : flow - rating;
-  if (helpers.empty() || largest_change(helpers, srap_max_power) < needed) return false;
-  double left = std::max(needed, 0.0);
-  for (const auto& [bus, useful, available] : helpers) {
-    const double power = std::min(available, left / useful);
-    srap_used_power(bus) += power;
-    left -= power * useful;
-    if (!(left > 0.0)) break;
-  }
-  relief = static_cast<float>(std::abs(flow - rating));
-  return true;
+  const std::vector<Helper> used = bring_down(flow, rating, std::move(helpers), srap_max_power);
+  for (const auto& [bus, effect, power] : used) srap_used_power(bus) += power;
+  if (!used.empty()) relief = static_cast<float>(std::abs(flow - rating));
+  return !used.empty();
 }
 
 void OverloadJudge::report_unsolved(std::uint64_t position, const std::string& name,

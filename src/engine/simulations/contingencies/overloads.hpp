@@ -14,15 +14,6 @@ namespace zelk {
 
 constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
 
-/// What enters a branch in MW and Mvar. With its angle alone `fixed` stays, and the rest turns.
-struct AcFlow {
-  std::complex<double> power;
-  std::complex<double> fixed;
-
-  /// By how much the active power has to fall for an apparent power of `rating`. Infinite where it can't get there.
-  double active_excess(double rating) const;
-};
-
 /// What the verdicts on all contingencies of a time step share. Powers and ratings are in MW, loadings per unit of
 /// `rates`.
 struct OverloadJudge {
@@ -53,10 +44,10 @@ struct OverloadJudge {
     const arma::vec& base_loading;
     const arma::vec& flow;
     const arma::vec& loading;
-    /// Change of the flow on a branch per MW at each bus, after the contingency. Empty: SRAP is not tried.
-    std::function<arma::vec(arma::uword branch)> sensitivity;
+    /// Change of the flow on a branch per MW at each bus, after the contingency. An apparent power changes along itself
+    /// and, in a second column, across. Empty: SRAP is not tried.
+    std::function<arma::mat(arma::uword branch)> sensitivity;
     arma::vec lost_power = {};  // that each bus can no longer shed, as its units have failed; empty: none
-    std::function<AcFlow(arma::uword branch)> ac_flow = {};  // empty: flows are active power alone
   };
 
   /// Appends a row for every monitored branch that is overloaded before anything fails.

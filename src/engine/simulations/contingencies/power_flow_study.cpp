@@ -1,9 +1,9 @@
 #include <format>
 
-#include "engine/compiler/admittance.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
+#include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
 #include "utils/sparse_lu.hpp"
 
@@ -71,17 +71,10 @@ class PowerFlowStudy {
     if (!results.converged) return step.judge.report_unsolved(c, name, findings.report);
     const arma::vec flow = directed(results.Sf);
     const arma::vec loading = directed(results.loading);
-    std::optional<LinearAnalysis> lin;
-    const auto sensitivity = [&](arma::uword branch) -> arma::vec {
-      if (!lin) lin.emplace(nc, study_.options.lin_options.distribute_slack);
-      return lin->ptdf_rows({branch});
-    };
-    const auto ac_flow = [&](arma::uword k) -> AcFlow {
-      const PassiveBranchData& branches = nc.passive_branch_data;
-      const std::complex<double> ys = branch_series_admittance(branches.R[k], branches.X[k]);
-      const std::complex<double> ysh2 = std::complex(branches.G[k], branches.B[k]) / 2.0;
-      const double V = std::abs(results.V[branches.F[k]]) / (results.tap_module[k] * branches.virtual_tap_f[k]);
-      return {.power = results.Sf[k], .fixed = std::conj(ys + ysh2) * V * V * nc.Sbase};
+    std::optional<FlowSensitivities> sensitivities;  // that few outages need
+    const auto sensitivity = [&](arma::uword branch) {
+      if (!sensitivities) sensitivities.emplace(nc, results, study_.options.pf_options);
+      return sensitivities->of(branch);
     };
     findings.judge(step.judge, {.position = c,
                                 .name = name,
@@ -90,8 +83,7 @@ class PowerFlowStudy {
                                 .flow = flow,
                                 .loading = loading,
                                 .sensitivity = sensitivity,
-                                .lost_power = find_lost_srap_power(step.nc, study_.outages[c]),
-                                .ac_flow = ac_flow});
+                                .lost_power = find_lost_srap_power(step.nc, study_.outages[c])});
   }
 
   const ContingencyStudy& study_;

@@ -27,6 +27,7 @@ struct ConvergenceReport {
 /// What the controls of a circuit, or of one of its islands, leave behind: the outputs of its devices depend on it.
 struct SettledControls {
   std::vector<BusMode> types;           // with the slack buses chosen for want of a marked one
+  std::vector<BusMode> last_types;      // the same, but PQ where what held a voltage stands at its reactive limits
   arma::cx_vec shunt_Y;                 // MVA at 1 per unit of voltage, steps included
   arma::vec slack_per_installed_power;  // at each bus: MW that machines deliver beside set points, per MW installed
   Flags has_stations;                   // of each HVDC line: its ends can hold voltages

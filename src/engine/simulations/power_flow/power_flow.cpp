@@ -153,7 +153,10 @@ void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, N
   SettledControls& settled = results.settled;
   settled.shunt_Y.elem(island.shunt_data.original_idx) = part.settled.shunt_Y;
   settled.slack_per_installed_power.elem(buses) = part.settled.slack_per_installed_power;
-  for (std::size_t i = 0; i < buses.n_elem; ++i) settled.types[buses[i]] = part.settled.types[i];
+  for (std::size_t i = 0; i < buses.n_elem; ++i) {
+    settled.types[buses[i]] = part.settled.types[i];
+    settled.last_types[buses[i]] = part.settled.last_types[i];
+  }
 }
 
 /// The start of an island's buses. What units beyond its borders asked for no longer counts.

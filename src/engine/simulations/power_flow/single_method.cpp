@@ -18,7 +18,7 @@ NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std
                                   circuit.vsc_data.nelm);
   results.tap_module = circuit.active_branch_data.tap_module;
   results.tap_angle = circuit.active_branch_data.tap_angle;
-  results.settled = {types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
+  results.settled = {types, types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
   return results;
 }
 
@@ -126,6 +126,7 @@ void iterate(SolverType method, IslandProblem& problem, const LinkEnds& links, c
   results.converged = outcome.converged && controls.agree(problem, V, outcome.error, results.logger);
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
   controls.leave(results.settled);
+  results.settled.last_types = problem.indices.types;
 }
 
 // Linear methods -----------------------------------------------------------------------------------------------------

@@ -79,4 +79,11 @@ void SharedSlack::leave(SettledControls& settled) const {
   for (const Area& area : areas_) settled.slack_per_installed_power.elem(area.buses).fill(area.shared / area.installed);
 }
 
+void SharedSlack::balance(arma::mat& changes) const {
+  for (const Area& area : areas_) {
+    const arma::mat in_area = changes.rows(area.buses);
+    changes.rows(area.buses) = in_area.each_row() - area.shares.t() * in_area;
+  }
+}
+
 }  // namespace zelk

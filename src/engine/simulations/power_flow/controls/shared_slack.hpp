@@ -20,6 +20,10 @@ class SharedSlack final : public Control {
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
   void leave(SettledControls& settled) const override;
 
+  /// Given what a MW more at each bus changes while the slack buses balance it, a row for each bus: makes it what that
+  /// changes while all machines do. Losses stay as they are.
+  void balance(arma::mat& changes) const;
+
  private:
   struct Area {
     arma::uvec buses;

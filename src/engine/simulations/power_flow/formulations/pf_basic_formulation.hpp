@@ -21,6 +21,7 @@ class PfBasicFormulation : public PfFormulationTemplate {
   PfBasicFormulation(const IslandProblem& problem, const arma::cx_vec& V0);
 
   const arma::cx_vec& V() const { return V_; }
+  const PowerFlowRows& rows() const { return rows_; }
 
   /// Takes up what has changed in the problem. The Jacobian's pattern stays as long as the bus types do.
   void restart(const arma::cx_vec& V0);

@@ -1,0 +1,109 @@
+// What sensitivities say about a solved grid, its power flow has to confirm. Shown on meshed grids drawn at random,
+// whose wind and sun overload lines once others fail.
+
+#include "engine/simulations/contingencies/flow_sensitivities.hpp"
+
+#include <doctest/doctest.h>
+
+#include "engine/simulations/contingencies/run_contingencies.hpp"
+#include "tests/console.hpp"
+#include "tests/simulations/curtailment/windy_grid.hpp"
+
+using namespace zelk;
+using namespace zelk::test;
+
+namespace {
+
+NumericalCircuit compile_for(const PowerFlowOptions& options, const MultiCircuit& grid) {
+  Logger logger;
+  return compile(grid, logger, 0, compile_options_for(options));
+}
+
+/// The power flow with so many MW more at each bus.
+NumericPowerFlowResults solve_with(const arma::vec& more, const NumericalCircuit& nc, const PowerFlowOptions& options) {
+  const arma::cx_vec S = nc.get_power_injections_pu();
+  return multi_island_pf_nc(nc, options, {}, arma::cx_vec(arma::real(S) + more / nc.Sbase, arma::imag(S)));
+}
+
+/// By turns with and without what changes who holds voltages and who balances the grid.
+PowerFlowOptions options_for(unsigned seed) {
+  PowerFlowOptions options;
+  if (seed % 5 == 0) options.solver_type = SolverType::DC;
+  options.control_q = seed % 2 == 0;
+  options.distributed_slack = seed % 4 < 2;
+  return options;
+}
+
+/// A remedial action that is the only one after its outage.
+struct Relief {
+  const ContingencyGroup* outage;
+  std::uint64_t branch;
+  double rating;
+  arma::vec shed;  // MW at each bus
+};
+
+std::vector<Relief> find_reliefs(const MultiCircuit& grid, const PowerFlowOptions& power_flow) {
+  const Captured progress(std::cout);
+  ContingencyAnalysisOptions options;
+  options.contingency_method = ContingencyMethod::PowerFlow;
+  options.pf_options = power_flow;
+  options.use_srap = options.detailed_massive_report = true;
+  std::vector<Relief> reliefs;
+  for (const auto& group : grid.contingency_groups) {
+    options.contingency_groups_used = {group};
+    const ContingencyAnalysisResults results = run_contingencies(grid, options, 1);
+    std::vector<ContingencyTableEntry> solved;
+    std::ranges::copy_if(results.report.entries, std::back_inserter(solved), &ContingencyTableEntry::solved_by_srap);
+    if (solved.size() != 1) continue;
+    reliefs.push_back({group.get(), solved[0].mon_idx, solved[0].contingency_rating, results.srap_used_power.col(0)});
+  }
+  return reliefs;
+}
+
+}  // namespace
+
+TEST_CASE("Flows follow a little power as their sensitivities say") {
+  for (unsigned seed = 0; seed < 20; ++seed) {
+    CAPTURE(seed);
+    const WindyGrid windy(seed);
+    const PowerFlowOptions options = options_for(seed);
+    const NumericalCircuit nc = compile_for(options, windy.grid);
+    const NumericPowerFlowResults solved = multi_island_pf_nc(nc, options);
+    if (!solved.converged) continue;
+    FlowSensitivities sensitivities(nc, solved, options);
+    const arma::uword bus = nc.bus_data.nbus - 1;
+    arma::vec little(nc.bus_data.nbus, arma::fill::zeros);
+    little[bus] = 0.1;
+    const arma::cx_vec more = solve_with(little, nc, options).Sf;
+    const arma::cx_vec less = solve_with(-little, nc, options).Sf;
+    const double tolerance = options.distributed_slack ? 5e-3 : 1e-6;  // machines share the change of the losses, too
+    for (arma::uword k = 0; k < more.n_elem; ++k) {
+      CAPTURE(k);
+      const double flow = std::copysign(std::abs(solved.Sf[k]), solved.Sf[k].real());
+      const std::complex<double> change = (more[k] - less[k]) / 0.2 * std::conj(solved.Sf[k]) / flow;
+      const arma::mat found = sensitivities.of(k);
+      CHECK(std::abs(std::complex(found(bus, 0), found(bus, 1)) - change) < tolerance);
+    }
+  }
+}
+
+TEST_CASE("A remedial action brings its branch to the rating") {
+  int count = 0;
+  int off = 0;
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    const bool has_all_kinds = seed % 3 == 0;
+    const WindyGrid windy(seed, has_all_kinds);
+    const PowerFlowOptions options = options_for(seed);
+    const std::vector<Relief> reliefs = find_reliefs(windy.grid, options);
+    SafetyCheck::for_each_outage(windy.grid, [&](const ContingencyGroup* outage) {
+      const auto relief = std::ranges::find(reliefs, outage, &Relief::outage);
+      if (relief == reliefs.end()) return;
+      const auto results = solve_with(-relief->shed, compile_for(options, windy.grid), options);
+      const double loading = std::abs(results.Sf[relief->branch]) / relief->rating;
+      ++count;
+      off += !results.converged || std::abs(loading - 1.0) > 0.01;
+    });
+  }
+  CHECK(count > 200);
+  CHECK(off < count / 40);
+}
