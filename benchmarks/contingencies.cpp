@@ -40,6 +40,15 @@ void fail_branches(MultiCircuit& grid, std::size_t count) {
   }
 }
 
+/// Ratings little above what the branches carry, so that an outage overloads some of them.
+void rate_closely(MultiCircuit& grid, const arma::cx_vec& Sf) {
+  std::size_t k = 0;
+  const auto rate = [&](const auto& branches) {
+    for (const auto& branch : branches) branch->rate().fill(std::max(1.2 * std::abs(Sf[k++]), 30.0));
+  };
+  std::apply([&](const auto&... branches) { (rate(branches), ...); }, grid.branch_lists());
+}
+
 double peak_megabytes() {
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
@@ -81,4 +90,11 @@ int main(int argc, char** argv) {
   std::cout << std::format("\na first power flow {:.1f} ms, one of an outage {:.1f} ms ({:.2f} times)\n", 1e3 * first,
                            1e3 * one, one / first)
             << std::format("{} threads do {:.1f} times the work of one\n", threads, one / all);
+
+  rate_closely(grid, multi_island_pf_nc(nc, options.pf_options).Sf);
+  options.detailed_massive_report = true;
+  const double judged = seconds([&] { (void)run_contingencies(grid, options, 1, {{0}}); });
+  options.use_srap = true;
+  const double relieved = seconds([&] { (void)run_contingencies(grid, options, 1, {{0}}); });
+  std::cout << std::format("\nwith remedial actions the study takes {:.2f} times as long\n", relieved / judged);
 }
