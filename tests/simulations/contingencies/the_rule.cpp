@@ -43,6 +43,7 @@ class RandomGrid {
     if (chance(0.3)) add_link(grid.buses[3]);
     if (chance(0.2)) grid.buses[3]->is_slack.fill(true);
     if (chance(0.3)) add_island();
+    if (chance(0.3)) add_dc_grid();
   }
 
   /// Contingency groups of one device each, and of pairs.
@@ -134,6 +135,27 @@ class RandomGrid {
                             .control_mode = chance(0.5) ? HvdcControlType::type_0_free : HvdcControlType::type_1_Pset,
                             .angle_droop = 2.0};
     note(add(grid, grid.hvdc_lines, args));
+  }
+
+  /// It takes power from one bus, and hands it on to one or two others.
+  void add_dc_grid() {
+    using enum ConverterControlType;
+    const auto hub = add_bus(grid, {.name = "DC0", .is_dc = true});
+    for (std::size_t i = 0; i < 2 + pick(2); ++i) {
+      auto end = hub;
+      if (i > 0) {
+        end = add_bus(grid, {.name = std::format("DC{}", i), .is_dc = true});
+        note(add(grid, grid.dc_lines, DcLineArgs{.bus_from = hub, .bus_to = end, .r = 0.01}));
+      }
+      note(add(grid, grid.vscs,
+               VscArgs{.bus_from = end,
+                       .bus_to = grid.buses[pick(4)],
+                       .control1 = i == 0 ? Vm_dc : P_ac,
+                       .control2 = Q_ac,
+                       .control1_val = i == 0 ? 1.0 : between(-8.0, 8.0),
+                       .control2_val = 0.0}));
+    }
+    if (chance(0.3)) note(add_load(grid, {.bus = hub, .P = 3.0}));
   }
 
   void add_group(const std::vector<const Device*>& members) {

@@ -117,9 +117,6 @@ void LinearNetwork::add(const NumericalCircuit& circuit, bool converters_as_setp
   b.elem(positions) = susceptances;
   F.elem(positions) = buses.elem(to_positions(branches.F));
   T.elem(positions) = buses.elem(to_positions(branches.T));
-  for (std::size_t k = 0; k < circuit.vsc_data.nelm; ++k) {
-    couplings.emplace_back(buses[circuit.vsc_data.F[k]], buses[circuit.vsc_data.T[k]]);
-  }
   island_of_bus.elem(buses).fill(static_cast<arma::sword>(islands.size()));
   for (std::size_t i = 0; i < buses.n_elem; ++i) types[buses[i]] = indices.types[i];
   islands.push_back({buses, buses.elem(references), buses.elem(free), std::move(lu)});

@@ -51,7 +51,6 @@ class LinearNetwork {
   arma::vec b;               // per radian, per unit; 0 where a branch does not conduct
   arma::uvec F;              // buses of the branches that conduct
   arma::uvec T;
-  std::vector<std::pair<arma::uword, arma::uword>> couplings;  // buses that converters tie together
   std::vector<BusMode> types;  // with the slack buses that islands have chosen for want of one
   Logger logger;
 
@@ -59,7 +58,7 @@ class LinearNetwork {
   /// 0.01, or with `converters_as_setpoint` false the droop of those that follow the angles.
   explicit LinearNetwork(const NumericalCircuit& nc, bool converters_as_setpoint = false);
 
-  /// The same islands, branches, references and couplings.
+  /// The same islands, branches and references.
   bool operator==(const LinearNetwork& other) const;
 
   /// The angles for each column of powers. References take up what is missing.

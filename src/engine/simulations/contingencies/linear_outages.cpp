@@ -30,6 +30,9 @@ arma::vec OutageFactors::sensitivity(const NumericalCircuit& nc, arma::uword bra
 
 namespace {
 
+constexpr Reason in_dc_grid = "Part of a DC grid fails";
+constexpr Reason changes_voltage = "A voltage changes on which the power of a load depends";
+
 /// The buses whose active power depends on their voltage.
 Bits find_voltage_dependence(const NumericalCircuit& nc) {
   Bits depends(nc.bus_data.nbus);
@@ -45,41 +48,49 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
   return depends;
 }
 
+/// Whether the set points of a converter alone say how much active power it hands on.
+bool keeps_power(const VscData& converters, std::size_t k) {
+  using enum ConverterControlType;
+  const auto is_one_of = [](ConverterControlType control, std::initializer_list<ConverterControlType> some) {
+    return std::ranges::contains(some, control);
+  };
+  const auto sets_power = [&](ConverterControlType c) { return is_one_of(c, {Vm_dc, P_dc, P_ac, P_dc_droop}); };
+  const auto leaves_power = [&](ConverterControlType c) { return is_one_of(c, {Vm_ac, Q_ac, Q_droop}); };
+  const auto [one, other] = std::pair(converters.control1[k], converters.control2[k]);
+  return (sets_power(one) && leaves_power(other)) || (leaves_power(one) && sets_power(other));
+}
+
 }  // namespace
+
+std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit& nc) {
+  if (!arma::any(nc.vsc_data.active)) return std::make_shared<const LinearNetwork>(nc);
+  NumericalCircuit areas = nc;
+  areas.share_structure(nullptr);
+  areas.vsc_data.active.zeros();
+  return std::make_shared<const LinearNetwork>(areas);
+}
 
 LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
                        std::shared_ptr<const LinearNetwork> network, const PowerFlowOptions& options)
     : nc_(std::move(nc)),
       results_(std::move(results)),
       network_(std::move(network)),
+      followers_(nc_, results_, *network_, options),
       distributed_slack_(options.distributed_slack),
       flows_(arma::real(results_.Sf)),
       P_(arma::real(nc_.get_power_injections())),
       sources_(find_sources(nc_)),
-      follows_voltage_(nc_.bus_data.nbus) {
-  // Only the flows of the DC power flow change linearly to the last digit, and not beside links that follow them.
-  if (options.solver_type == SolverType::DC) {
-    follows_voltage_ = find_voltage_dependence(nc_);
-    is_intricate_ = arma::any(nc_.vsc_data.active);
-    for (std::size_t k = 0; k < nc_.hvdc_data.nelm; ++k) {
-      if (nc_.hvdc_data.active[k] && follows_angles(nc_.hvdc_data, k)) is_intricate_ = true;
-    }
+      follows_voltage_(nc_.bus_data.nbus),
+      joins_areas_(nc_.bus_data.nbus) {
+  // Only the flows of the DC power flow change linearly to the last digit.
+  if (options.solver_type == SolverType::DC) follows_voltage_ = find_voltage_dependence(nc_);
+  for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) {
+    if (nc_.vsc_data.active[k] && nc_.vsc_data.T[k] >= 0) joins_areas_[nc_.vsc_data.T[k]] = true;
   }
-  // Which unit regulates a remote bus can change with every branch and every other unit.
-  const auto find_remote_regulation = [&](const auto& units) {
-    for (std::size_t k = 0; k < units.nelm; ++k) {
-      const auto own = units.bus_idx[k];
-      const auto target = units.controllable_bus_idx[k];
-      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0 || own == target) continue;
-      if (follows_voltage_[own] || follows_voltage_[target]) is_intricate_ = true;
-    }
-  };
-  find_remote_regulation(nc_.generator_data);
-  find_remote_regulation(nc_.battery_data);
-  find_remote_regulation(nc_.shunt_data);
-  for (const LinearNetwork::Island& island : network_->islands) {
-    if (distributed_slack_ && island.references.n_elem > 1) is_intricate_ = true;
+  for (const AngleFollowers::Device& device : followers_.devices()) {
+    if (device.element.kind == DeviceKindCode::Hvdc) joins_areas_[device.F] = joins_areas_[device.T] = true;
   }
+  for_all_ = look_at_grid();
 
   const PassiveBranchData& branches = nc_.passive_branch_data;
   const auto note = [&](std::size_t k, arma::sword bus, double tap) {
@@ -96,15 +107,21 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
   });
 }
 
-std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {
+std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {
   const NetworkOutage& rest = factors.outage;
-  if (!rest.is_accurate() || changes_compilation(outage)) return std::nullopt;
-  if (!outage.units.empty() && !rest.parts.empty()) return std::nullopt;
+  if (const Reason reason = why_not_linear(outage)) return std::unexpected(reason);
+  if (!rest.is_accurate()) return std::unexpected("The branches that are left join their buses too weakly");
+  if (!outage.units.empty() && !rest.parts.empty()) {
+    return std::unexpected("An island falls apart and loses other devices as well");
+  }
   arma::vec installed = nc_.bus_data.installed_power;
   arma::vec P = lost_power(outage, installed);
   const bool moves_power_alone = outage.units.empty() && rest.parts.empty();
   const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
-  if (!parts || (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live))) return std::nullopt;
+  if (!parts) return std::unexpected(parts.error());
+  if (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live)) {
+    return std::unexpected("No part of the grid is left alive");
+  }
   add_lost_links(*parts, P);
 
   const auto balance = [&](arma::mat powers) {
@@ -125,6 +142,12 @@ std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFac
   }
   arma::vec flows = flows_ + factors.per_MW * flows_.elem(rest.branches);
   if (!P.is_zero()) flows += network_->flows(rest.angles(balance(P)));
+  if (!followers_.devices().empty()) {
+    const arma::vec lost = rest.lost_transfers() * flows_.elem(rest.branches) + P;
+    const auto change = followers_.flows(rest, outage, balance(lost));
+    if (!change) return std::unexpected("A device that follows the angles reaches or leaves its limit");
+    flows += *change;
+  }
   flows.elem(outage.branches).zeros();
   for (const OutagePart& part : *parts) {
     if (part.is_live) continue;
@@ -137,23 +160,55 @@ std::optional<arma::vec> LinearStep::flows_after(const Outage& outage, OutageFac
   return flows;
 }
 
-// What a new compilation would change
+// What else may change
 
-bool LinearStep::changes_compilation(const Outage& outage) const {
-  if (is_intricate_) return true;
+Reason LinearStep::look_at_grid() const {
+  if (!results_.converged) return "The intact grid has no solution";
+  for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) {
+    if (nc_.vsc_data.active[k] && !keeps_power(nc_.vsc_data, k)) return "The power of a converter follows the AC grid";
+  }
+  const auto regulates_elsewhere = [&](const auto& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      const auto own = units.bus_idx[k];
+      const auto target = units.controllable_bus_idx[k];
+      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0 || own == target) continue;
+      if (follows_voltage_[own] || follows_voltage_[target]) return true;
+    }
+    return false;
+  };
+  if (regulates_elsewhere(nc_.generator_data) || regulates_elsewhere(nc_.battery_data) ||
+      regulates_elsewhere(nc_.shunt_data)) {
+    return "Which unit regulates a remote bus can change with every branch and every other unit";
+  }
+  if (!distributed_slack_) return nullptr;
+  const auto has_several = [](const LinearNetwork::Island& island) { return island.references.n_elem > 1; };
+  if (std::ranges::any_of(network_->islands, has_several)) return "Several slack buses share what is missing";
+  const auto joins_islands = [&](const AngleFollowers::Device& device) {
+    return network_->island_of_bus[device.F] != network_->island_of_bus[device.T];
+  };
+  if (std::ranges::any_of(followers_.devices(), joins_islands)) return "A line that follows the angles joins AC areas";
+  return nullptr;
+}
+
+Reason LinearStep::why_not_linear(const Outage& outage) const {
+  if (for_all_) return for_all_;
   const PassiveBranchData& branches = nc_.passive_branch_data;
   for (const auto k : outage.branches) {
     if (!branches.active[k]) continue;
-    if (branches.F[k] == branches.T[k]) return true;  // a closed switch
+    if (branches.F[k] == branches.T[k]) return "A switch opens between buses that it has merged";
+    if (nc_.bus_data.is_dc[branches.F[k]]) return in_dc_grid;
     const ActiveBranchData& taps = nc_.active_branch_data;
     const auto regulated = taps.tap_controlled_buses[k];
     const bool sets_voltage = taps.tap_module_control_mode[k] == TapModuleControl::Vm && regulated >= 0;
-    if (sets_voltage && follows_voltage_.at(regulated)) return true;
+    if (sets_voltage && follows_voltage_.at(regulated)) return changes_voltage;
     for (const auto bus : {branches.F[k], branches.T[k]}) {
-      if (!keeps_start_voltage(bus, outage.branches)) return true;
+      if (!keeps_start_voltage(bus, outage.branches)) return changes_voltage;
     }
   }
-  return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) { return changes_compilation(unit); });
+  for (const Outage::Unit& unit : outage.units) {
+    if (const Reason reason = why_not_linear(unit)) return reason;
+  }
+  return nullptr;
 }
 
 bool LinearStep::keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const {
@@ -167,36 +222,37 @@ bool LinearStep::keeps_start_voltage(arma::sword bus, const arma::uvec& failed) 
 
 /// Without a slack bus in the data, the units decide which bus is the reference.
 bool LinearStep::is_at_set_reference(arma::sword bus) const {
-  if (bus < 0) return true;
   if (network_->island_of_bus[bus] < 0) return nc_.bus_data.bus_types[bus] == BusMode::Slack;
   const arma::uvec& references = network_->islands[network_->island_of_bus[bus]].references;
   return std::ranges::all_of(references, [&](auto i) { return nc_.bus_data.bus_types[i] == BusMode::Slack; });
 }
 
-bool LinearStep::changes_compilation(const Outage::Unit& unit) const {
+Reason LinearStep::why_not_linear(const Outage::Unit& unit) const {
   const auto k = static_cast<std::size_t>(unit.device.position);
-  const auto leaves_voltage = [&](const auto& units) {
-    const auto bus = units.bus_idx[k];
-    return !is_at_set_reference(bus) || (unit.is_off && bus >= 0 && units.controllable[k] && follows_voltage_[bus]);
+  const auto at = [&](arma::sword bus, bool holds_voltage) -> Reason {
+    if (bus < 0) return nullptr;
+    if (nc_.bus_data.is_dc[bus]) return in_dc_grid;
+    if (!is_at_set_reference(bus)) return "Without a slack bus the units decide which bus is the reference";
+    return unit.is_off && holds_voltage && follows_voltage_[bus] ? changes_voltage : nullptr;
   };
+  const auto why = [&](const auto& units) { return at(units.bus_idx[k], units.controllable[k]); };
   switch (unit.device.kind) {
     case DeviceKindCode::Generator:
-      return leaves_voltage(nc_.generator_data);
+      return why(nc_.generator_data);
     case DeviceKindCode::Battery:
-      return leaves_voltage(nc_.battery_data);
-    case DeviceKindCode::Load:
-      return leaves_voltage(nc_.load_data) || (unit.is_off && nc_.load_data.is_slack[k]);
+      return why(nc_.battery_data);
     case DeviceKindCode::Shunt:
-      return leaves_voltage(nc_.shunt_data);
+      return why(nc_.shunt_data);
+    case DeviceKindCode::Load:
+      if (unit.is_off && nc_.load_data.is_slack[k]) return "An external grid fails that is a slack bus";
+      return why(nc_.load_data);
     case DeviceKindCode::Hvdc: {
-      if (!unit.is_off) return true;
-      const auto is_simple = [&](arma::sword bus) { return bus < 0 || !follows_voltage_[bus]; };
-      const HvdcData& lines = nc_.hvdc_data;
-      return !is_simple(lines.F[k]) || !is_simple(lines.T[k]) || !is_at_set_reference(lines.F[k]) ||
-             !is_at_set_reference(lines.T[k]);
+      if (!unit.is_off) return "An HVDC line carries less";
+      const Reason reason = at(nc_.hvdc_data.F[k], true);
+      return reason ? reason : at(nc_.hvdc_data.T[k], true);
     }
     default:
-      return unit.device.kind != DeviceKindCode::Vsc || !unit.is_off;
+      return "The flows don't tell what the outage of such a device changes";
   }
 }
 
@@ -230,9 +286,6 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
     } else if (unit.device.kind == DeviceKindCode::Hvdc) {
       add(nc_.hvdc_data.F[k], results_.Sf_hvdc[k].real());
       add(nc_.hvdc_data.T[k], results_.St_hvdc[k].real());
-    } else if (unit.device.kind == DeviceKindCode::Vsc) {
-      add(nc_.vsc_data.F[k], results_.Pf_vsc[k]);
-      add(nc_.vsc_data.T[k], results_.St_vsc[k].real());
     }
   }
   return P;
@@ -255,17 +308,21 @@ void LinearStep::add_lost_links(const std::vector<OutagePart>& parts, arma::vec&
 
 // Parts
 
-/// Nothing when another bus becomes the reference of the part that has one.
-std::optional<OutagePart> LinearStep::describe(const arma::uvec& buses, const arma::vec& installed) const {
+std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, const arma::vec& installed) const {
   OutagePart part{.buses = buses, .is_live = true, .balancing = {}, .shares = {}};
   const auto is_slack = [&](arma::uword bus) { return nc_.bus_data.bus_types[bus] == BusMode::Slack; };
   if (std::ranges::none_of(buses, is_slack)) {
     const auto slack = strongest_source(buses, sources_, P_);
+    const bool is_reference = slack && network_->types[*slack] == BusMode::Slack;
+    if (!is_reference && std::ranges::any_of(buses, [&](arma::uword bus) { return joins_areas_[bus]; })) {
+      return std::unexpected("A part is cut off with the end of a converter or of a line that follows the angles");
+    }
     part.is_live = slack.has_value();
     if (!slack) return part;
-    const bool is_reference = network_->types[*slack] == BusMode::Slack;
     const auto has_reference = [&](arma::uword bus) { return network_->types[bus] == BusMode::Slack; };
-    if (!is_reference && std::ranges::any_of(buses, has_reference)) return std::nullopt;
+    if (!is_reference && std::ranges::any_of(buses, has_reference)) {
+      return std::unexpected("Another bus becomes the reference");
+    }
     if (!is_reference) {
       part.balancing = {*slack};
       part.shares = {1.0};
@@ -281,22 +338,21 @@ std::optional<OutagePart> LinearStep::describe(const arma::uvec& buses, const ar
   return part;
 }
 
-std::optional<std::vector<OutagePart>> LinearStep::find_parts(const NetworkOutage& outage,
-                                                              const arma::vec& installed) const {
+std::expected<std::vector<OutagePart>, Reason> LinearStep::find_parts(const NetworkOutage& outage,
+                                                                      const arma::vec& installed) const {
   std::vector<OutagePart> parts;
-  const auto add = [&](const arma::uvec& buses) {
-    auto part = describe(buses, installed);
-    if (part) parts.push_back(std::move(*part));
-    return part.has_value();
-  };
+  std::vector<arma::uvec> all;
   // Machines share what is missing in whole islands too: an HVDC line from there may have lost its other end.
   Bits is_split(network_->islands.size());
   for (const arma::uvec& buses : outage.parts) is_split[network_->island_of_bus[buses[0]]] = true;
   for (std::size_t i = 0; distributed_slack_ && i < is_split.size(); ++i) {
-    if (!is_split[i] && !add(network_->islands[i].buses)) return std::nullopt;
+    if (!is_split[i]) all.push_back(network_->islands[i].buses);
   }
-  for (const arma::uvec& buses : outage.parts) {
-    if (!add(buses)) return std::nullopt;
+  all.insert(all.end(), outage.parts.begin(), outage.parts.end());
+  for (const arma::uvec& buses : all) {
+    auto part = describe(buses, installed);
+    if (!part) return std::unexpected(part.error());
+    parts.push_back(std::move(*part));
   }
   return parts;
 }

@@ -7,14 +7,15 @@
 //
 // A part that an outage cuts off goes on by itself when it has a source, which takes up what is missing there. Without
 // one it is dead, and all that the rest notices is that it no longer carries what flowed there.
+//
+// Converters hand on the same power as before while nothing of theirs or of a DC grid fails.
 
+#include <expected>
 #include <memory>
 #include <optional>
 #include <unordered_map>
 
-#include "engine/simulations/contingencies/network_outage.hpp"
-#include "engine/simulations/contingencies/outages.hpp"
-#include "engine/simulations/power_flow/power_flow.hpp"
+#include "engine/simulations/contingencies/angle_followers.hpp"
 
 namespace zelk {
 
@@ -38,6 +39,12 @@ struct OutageFactors {
   arma::vec sensitivity(const NumericalCircuit& nc, arma::uword branch) const;
 };
 
+/// The network that outages meet: AC areas and DC grids stand alone, as converters do not answer to what fails.
+std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit& nc);
+
+/// Why an outage needs a power flow of its own.
+using Reason = const char*;
+
 /// A solved time step, ready for the outages.
 class LinearStep {
  public:
@@ -50,32 +57,38 @@ class LinearStep {
   const arma::vec& flows() const { return flows_; }
   const NumericPowerFlowResults& results() const { return results_; }
 
-  /// MW on each branch after the outage. Nothing where more would change than the flows: when an outage opens a switch
-  /// between merged buses, say, or ends the set point of a voltage on which the power of a load depends. Then the
-  /// circuit has to be compiled anew. Also nothing when no part of the grid is left alive.
-  std::optional<arma::vec> flows_after(const Outage& outage, OutageFactors& factors) const;
+  /// What keeps every outage from being linear, or null.
+  Reason why_none_is_linear() const { return for_all_; }
+
+  /// MW on each branch after the outage, or why they do not follow from those before it.
+  std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
  private:
-  bool changes_compilation(const Outage& outage) const;
-  bool changes_compilation(const Outage::Unit& unit) const;
+  // Null where the flows follow.
+  Reason look_at_grid() const;
+  Reason why_not_linear(const Outage& outage) const;
+  Reason why_not_linear(const Outage::Unit& unit) const;
   bool is_at_set_reference(arma::sword bus) const;
   bool keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const;
   arma::vec lost_power(const Outage& outage, arma::vec& installed) const;
-  std::optional<std::vector<OutagePart>> find_parts(const NetworkOutage& outage, const arma::vec& installed) const;
-  std::optional<OutagePart> describe(const arma::uvec& buses, const arma::vec& installed) const;
+  std::expected<std::vector<OutagePart>, Reason> find_parts(const NetworkOutage& outage,
+                                                            const arma::vec& installed) const;
+  std::expected<OutagePart, Reason> describe(const arma::uvec& buses, const arma::vec& installed) const;
   void add_lost_links(const std::vector<OutagePart>& parts, arma::vec& P) const;
 
   NumericalCircuit nc_;
   NumericPowerFlowResults results_;
   std::shared_ptr<const LinearNetwork> network_;
+  AngleFollowers followers_;
   bool distributed_slack_;
   arma::vec flows_;
   arma::vec P_;  // constant power of each bus, MW
   Bits sources_;
   // The start voltage of such a bus is the nominal tap of the last branch there. Where the taps differ: all of them.
   std::unordered_map<arma::uword, std::vector<std::pair<arma::uword, double>>> nominal_taps_;
-  Bits follows_voltage_;       // the active power of the bus depends on its voltage
-  bool is_intricate_ = false;  // every outage needs a circuit of its own
+  Bits follows_voltage_;  // the active power of the bus depends on its voltage
+  Bits joins_areas_;      // a converter or a line that follows the angles ends at the bus
+  Reason for_all_ = nullptr;
 };
 
 }  // namespace zelk

@@ -2,6 +2,7 @@
 
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
 
@@ -11,12 +12,11 @@ class LinearStudy {
  public:
   LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
     for (IntactStep& step : steps) {
-      if (!step.results.converged) {
-        step.log.add_error("None of the outages is solved: the power flow of the intact grid has no solution",
-                           std::format("t={}", step.t));
-      }
       networks_.push_back(find_network(step.nc));
       linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options);
+      if (const Reason reason = linear_.back().why_none_is_linear()) {
+        step.log.add_info("Each outage gets a power flow of its own", std::format("t={}", step.t), reason);
+      }
     }
   }
 
@@ -36,7 +36,7 @@ class LinearStudy {
  private:
   /// Steps with the same branches in service share one network.
   std::shared_ptr<const LinearNetwork> find_network(const NumericalCircuit& nc) const {
-    auto network = std::make_shared<const LinearNetwork>(nc);
+    auto network = make_outage_network(nc);
     if (!networks_.empty() && *networks_.back() == *network) return networks_.back();
     return network;
   }
@@ -45,24 +45,20 @@ class LinearStudy {
                     ContingencySnapshotResults* snapshot) const {
     const IntactStep& step = steps_[i];
     const Outage& outage = study_.outages[c];
+    auto linear = linear_[i].flows_after(outage, factors);
     std::optional<arma::vec> flows;
-    bool is_linear = false;
-    if (step.results.converged) {
-      flows = linear_[i].flows_after(outage, factors);
-      is_linear = flows.has_value();
-      if (flows) {
-        double dead = 0.0;
-        for (const OutagePart& part : factors.parts) {
-          if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
-        }
-        findings.cut_off(c, dead);
-      } else {
-        flows = flows_of_new_circuit(c, step, findings);
+    if (linear) {
+      flows = std::move(*linear);
+      double dead = 0.0;
+      for (const OutagePart& part : factors.parts) {
+        if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
       }
-      if (flows && !flows->is_finite()) flows.reset();  // a power may be scaled by something that is no number
-      if (!flows)
-        findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
+      findings.cut_off(c, dead);
+    } else {
+      flows = flows_of_new_circuit(c, step, findings);
     }
+    if (flows && !flows->is_finite()) flows.reset();  // a power may be scaled by something that is no number
+    if (!flows) findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
     const bool is_reported = study_.options.detailed_massive_report;
     if (!flows) {
       if (is_reported) step.judge.report_unsolved(c, outage.group->name, findings.report);
@@ -82,7 +78,7 @@ class LinearStudy {
                                 .base_loading = step.loading,
                                 .flow = *flows,
                                 .loading = judged_loading,
-                                .sensitivity = make_sensitivity(outage, step, is_linear ? &factors : nullptr),
+                                .sensitivity = make_sensitivity(outage, step, linear ? &factors : nullptr),
                                 .lost_power = find_lost_srap_power(step.nc, outage)});
   }
 

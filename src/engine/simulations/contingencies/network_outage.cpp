@@ -75,7 +75,6 @@ void NetworkOutage::find_parts() {
   for (std::size_t k = 0; k < network_.b.n_elem; ++k) {
     if (network_.b[k] != 0.0 && !is_out[k]) joined.unite(network_.F[k], network_.T[k]);
   }
-  for (const auto& [f, t] : network_.couplings) joined.unite(f, t);
 
   // The references stand still, each part that has one by itself.
   Sets tied = joined;
@@ -108,8 +107,7 @@ void NetworkOutage::find_parts() {
   take_out(removed);
 }
 
-arma::mat NetworkOutage::angles(const arma::mat& P) const {
-  arma::mat angles = network_.angles(P);
+arma::mat NetworkOutage::from_intact(arma::mat angles) const {
   if (!removed_.is_empty()) angles += X_ * (G_inverse_ * across(network_, removed_, angles));
   return angles;
 }

@@ -27,7 +27,9 @@ class NetworkOutage {
 
   /// The angles for each column of powers. Where islands have fallen apart, the powers of every part without a
   /// reference of the intact network have to balance.
-  arma::mat angles(const arma::mat& P) const;
+  arma::mat angles(const arma::mat& P) const { return from_intact(network_.angles(P)); }
+  /// The same, from the angles that the powers lead to in the intact network.
+  arma::mat from_intact(arma::mat angles) const;
 
   /// Change of the flow on a branch per power that enters at each bus and leaves at the references of the intact
   /// network. Where islands have fallen apart, only differences within the part of the branch mean something.

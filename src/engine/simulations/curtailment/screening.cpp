@@ -117,7 +117,7 @@ Findings Screening::look_at_grid(bool tries_all_methods) {
   if (!findings.is_solved) return findings;
   add(find_congestions({}, nc, results, false), findings);
   if (!study_.outages.empty()) {
-    const auto network = std::make_shared<const LinearNetwork>(nc);
+    const auto network = make_outage_network(nc);
     look_at_outages({compiler_, nc, results, *network, study_.power_flow},
                     LinearStep(nc, results, network, study_.power_flow), findings);
   }

@@ -22,23 +22,6 @@ namespace {
 
 bool has_active_converter(const NumericalCircuit& nc) { return arma::any(nc.vsc_data.active); }
 
-/// The solvers of a formulation move taps and converters, the DC power flow converters alone. Those of an island's
-/// matrices leave them where they are; only where others may follow them do these solve the grid as it is.
-bool moves_devices(const PowerFlowOptions& options) {
-  switch (options.solver_type) {
-    case SolverType::NR:
-    case SolverType::LM:
-    case SolverType::PowellDogLeg:
-    case SolverType::DC:
-      return true;
-    case SolverType::HELM:
-    case SolverType::LACPF:
-      return false;
-    default:
-      return options.retry_with_other_methods;
-  }
-}
-
 arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<arma::cx_vec>& V_guess) {
   if (V_guess) {
     const arma::cx_vec V0 = V_guess->elem(nc.bus_data.original_idx);
@@ -210,6 +193,21 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
 }
 
 }  // namespace
+
+bool moves_devices(const PowerFlowOptions& options) {
+  switch (options.solver_type) {
+    case SolverType::NR:
+    case SolverType::LM:
+    case SolverType::PowellDogLeg:
+    case SolverType::DC:
+      return true;
+    case SolverType::HELM:
+    case SolverType::LACPF:
+      return false;
+    default:
+      return options.retry_with_other_methods;
+  }
+}
 
 arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus) {
   if (!nc.branches_reduced) return Sbus;

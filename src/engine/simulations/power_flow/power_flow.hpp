@@ -17,6 +17,10 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                                            const std::optional<arma::cx_vec>& Sbus_input = {},
                                            const std::vector<NumericalCircuit>* islands = nullptr);
 
+/// The solvers of a formulation move taps and converters, the DC power flow converters alone. Those of an island's
+/// matrices leave them where they are; only where others may follow them do these solve the grid as it is.
+bool moves_devices(const PowerFlowOptions& options);
+
 /// Power given for each bus of the grid as the circuit has it, where closed switches have made one bus of several.
 arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus);
 

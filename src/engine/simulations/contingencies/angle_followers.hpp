@@ -1,0 +1,54 @@
+#pragma once
+
+// Devices that answer to the voltage angles across them while their range lets them: HVDC lines with an angle droop,
+// and phase shifters that hold the flow on their branch. Beside the branches of the linear network each of them carries
+//
+//     p = clamp(p0 + c (θ_F - θ_T), lowest, highest)
+//
+// from F to T. Of a line c is the droop. A phase shifter with the susceptance b adds p = -b τ to its branch and holds
+// the flow there with c = -b.
+//
+// With the powers P that an outage amounts to, a column of A for the ends of each device, and X for the network that
+// the outage leaves:
+//
+//     Δθ = X (P - A Δp)   and   Δp = c Aᵀ Δθ   give   (1 + c Aᵀ X A) Δp = c Aᵀ X P
+
+#include <optional>
+
+#include "engine/simulations/contingencies/network_outage.hpp"
+#include "engine/simulations/contingencies/outages.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/power_flow_options.hpp"
+
+namespace zelk {
+
+class AngleFollowers {
+ public:
+  /// `results` is the power flow of the circuit with these options.
+  AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlowResults& results, const LinearNetwork& network,
+                 const PowerFlowOptions& options);
+
+  struct Device {
+    DevicePosition element;
+    arma::uword F;
+    arma::uword T;
+    double slope;   // MW per unit of the network's angles
+    double wanted;  // MW that it would carry without limits
+    double lowest;
+    double highest;
+
+    double power(double change) const { return std::min(std::max(wanted + change, lowest), highest); }
+  };
+  const std::vector<Device>& devices() const { return devices_; }
+
+  /// What they add to the change of each flow after an outage that amounts to the powers `P`. Nothing where one of them
+  /// reaches or leaves a limit.
+  std::optional<arma::vec> flows(const NetworkOutage& rest, const Outage& outage, const arma::vec& P) const;
+
+ private:
+  const LinearNetwork* network_;
+  std::vector<Device> devices_;
+  arma::mat angles_;  // in the intact network, for a unit through each device
+};
+
+}  // namespace zelk
