@@ -8,6 +8,18 @@
 
 namespace zelk {
 
+namespace {
+
+bool fails(const AngleFollowers::Device& device, const Outage& outage) {
+  const DevicePosition& element = device.element;
+  if (element.kind == DeviceKindCode::Branch) return std::ranges::contains(outage.branches, element.position);
+  return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) {
+    return unit.device.kind == element.kind && unit.device.position == element.position;
+  });
+}
+
+}  // namespace
+
 AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
                                const LinearNetwork& network, const PowerFlowOptions& options)
     : network_(&network) {
@@ -51,39 +63,63 @@ AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlo
   angles_ = network.angles(ends);
 }
 
+arma::mat AngleFollowers::across(const arma::mat& angles) const {
+  arma::mat across(devices_.size(), angles.n_cols);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    across.row(i) = angles.row(devices_[i].F) - angles.row(devices_[i].T);
+  }
+  return across;
+}
+
+AngleFollowers::Answer AngleFollowers::answer_after(const NetworkOutage& rest, const Outage& outage) const {
+  Answer answer{.XA = rest.from_intact(angles_), .AXA = {}, .slopes = arma::vec(devices_.size(), arma::fill::zeros)};
+  answer.AXA = across(answer.XA);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    const Device& device = devices_[i];
+    const bool is_free = device.wanted > device.lowest && device.wanted < device.highest;
+    if (is_free && !fails(device, outage)) answer.slopes[i] = device.slope;
+  }
+  return answer;
+}
+
+std::optional<arma::vec> AngleFollowers::Answer::to(const arma::vec& across) const {
+  const arma::mat left = arma::eye(arma::size(AXA)) + arma::diagmat(slopes) * AXA;
+  arma::vec change;
+  if (!arma::solve(change, left, slopes % across, arma::solve_opts::no_approx)) return std::nullopt;
+  return change;
+}
+
 std::optional<arma::vec> AngleFollowers::flows(const NetworkOutage& rest, const Outage& outage,
                                                const arma::vec& P) const {
   constexpr double rounding = 1e-6;  // MW
-  const auto fails = [&](const DevicePosition& element) {
-    if (element.kind == DeviceKindCode::Branch) return std::ranges::contains(outage.branches, element.position);
-    return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) {
-      return unit.device.kind == element.kind && unit.device.position == element.position;
-    });
-  };
-  const std::size_t n = devices_.size();
-  const arma::mat XA = rest.from_intact(angles_);
-  arma::mat AXA(n, n);
-  arma::vec slopes(n);  // 0 at a limit
-  for (std::size_t i = 0; i < n; ++i) {
+  const Answer answer = answer_after(rest, outage);
+  const arma::vec before = answer.XA.t() * P;  // X is symmetric
+  const auto change = answer.to(before);
+  if (!change) return std::nullopt;
+  const arma::vec after = before - answer.AXA * *change;
+  arma::vec flows = network_->flows(-answer.XA * *change);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
     const Device& device = devices_[i];
-    AXA.row(i) = XA.row(device.F) - XA.row(device.T);
-    const bool follows = device.wanted > device.lowest && device.wanted < device.highest && !fails(device.element);
-    slopes[i] = follows ? device.slope : 0.0;
-  }
-  const arma::vec across = XA.t() * P;  // X is symmetric
-  arma::vec change;
-  const arma::mat left = arma::eye(n, n) + arma::diagmat(slopes) * AXA;
-  if (!arma::solve(change, left, slopes % across, arma::solve_opts::no_approx)) return std::nullopt;
-
-  arma::vec flows = network_->flows(-XA * change);
-  for (std::size_t i = 0; i < n; ++i) {
-    const Device& device = devices_[i];
-    if (fails(device.element)) continue;
-    const double angle = across[i] - arma::dot(AXA.row(i), change);
-    if (std::abs(device.power(device.slope * angle) - device.power(0.0) - change[i]) > rounding) return std::nullopt;
-    if (device.element.kind == DeviceKindCode::Branch) flows[device.element.position] += change[i];
+    if (fails(device, outage)) continue;
+    const double asked_for = device.power(device.slope * after[i]) - device.power(0.0);
+    if (std::abs(asked_for - (*change)[i]) > rounding) return std::nullopt;
+    if (device.element.kind == DeviceKindCode::Branch) flows[device.element.position] += (*change)[i];
   }
   return flows;
+}
+
+arma::vec AngleFollowers::sensitivity(const NetworkOutage& rest, const Outage& outage, arma::uword branch) const {
+  arma::vec angles = rest.sensitivity(branch);
+  if (devices_.empty()) return angles;
+  const Answer answer = answer_after(rest, outage);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    const DevicePosition& element = devices_[i].element;
+    const bool is_branch =
+        element.kind == DeviceKindCode::Branch && element.position == static_cast<std::int64_t>(branch);
+    if (is_branch && answer.slopes[i] != 0.0) return arma::zeros(angles.n_elem);  // its flow is held
+  }
+  if (const auto change = answer.to(across(angles))) angles -= answer.XA * *change;
+  return angles;
 }
 
 }  // namespace zelk

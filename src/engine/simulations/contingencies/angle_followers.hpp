@@ -45,7 +45,22 @@ class AngleFollowers {
   /// reaches or leaves a limit.
   std::optional<arma::vec> flows(const NetworkOutage& rest, const Outage& outage, const arma::vec& P) const;
 
+  /// `NetworkOutage::sensitivity` with their answer.
+  arma::vec sensitivity(const NetworkOutage& rest, const Outage& outage, arma::uword branch) const;
+
  private:
+  /// How they answer after an outage.
+  struct Answer {
+    arma::mat XA;
+    arma::mat AXA;
+    arma::vec slopes;  // 0 of those that stand at a limit or fail
+
+    /// Δp for the angles Aᵀ X P across them. Nothing where these would have to be endless.
+    std::optional<arma::vec> to(const arma::vec& across) const;
+  };
+  Answer answer_after(const NetworkOutage& rest, const Outage& outage) const;
+  arma::mat across(const arma::mat& angles) const;
+
   const LinearNetwork* network_;
   std::vector<Device> devices_;
   arma::mat angles_;  // in the intact network, for a unit through each device

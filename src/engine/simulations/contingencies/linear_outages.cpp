@@ -15,19 +15,6 @@ bool OutagePart::operator==(const OutagePart& other) const {
          std::ranges::equal(balancing, other.balancing) && std::ranges::equal(shares, other.shares);
 }
 
-/// What balances the part of the branch balances what enters there, and no other part notices.
-arma::vec OutageFactors::sensitivity(const NumericalCircuit& nc, arma::uword branch) const {
-  arma::vec change = outage.sensitivity(branch);
-  const auto bus = static_cast<arma::uword>(nc.passive_branch_data.F[branch]);
-  const auto part = std::ranges::find_if(parts, [&](const auto& p) { return std::ranges::contains(p.buses, bus); });
-  if (part != parts.end()) {
-    const arma::vec in_part = change.elem(part->buses) - arma::dot(part->shares, change.elem(part->balancing));
-    change.zeros();
-    change.elem(part->buses) = in_part;
-  }
-  return nc.branches_reduced ? change.elem(arma::conv_to<arma::uvec>::from(nc.bus_map)) : change;
-}
-
 namespace {
 
 constexpr Reason in_dc_grid = "Part of a DC grid fails";
@@ -77,6 +64,7 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       network_(std::move(network)),
       followers_(nc_, results_, *network_, options),
       distributed_slack_(options.distributed_slack),
+      ignores_single_buses_(options.ignore_single_node_islands),
       flows_(arma::real(results_.Sf)),
       P_(arma::real(nc_.get_power_injections())),
       sources_(find_sources(nc_)),
@@ -90,7 +78,7 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
   for (const AngleFollowers::Device& device : followers_.devices()) {
     if (device.element.kind == DeviceKindCode::Hvdc) joins_areas_[device.F] = joins_areas_[device.T] = true;
   }
-  for_all_ = look_at_grid();
+  for_all_ = look_at_grid(options.solver_type);
 
   const PassiveBranchData& branches = nc_.passive_branch_data;
   const auto note = [&](std::size_t k, arma::sword bus, double tap) {
@@ -160,10 +148,35 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   return flows;
 }
 
+/// What balances the part of the branch balances what enters there, and no other part notices.
+arma::vec LinearStep::sensitivity(const Outage& outage, const OutageFactors& factors, arma::uword branch) const {
+  arma::vec change = followers_.sensitivity(factors.outage, outage, branch);
+  std::vector<OutagePart> parts = factors.parts;
+  if (parts.empty() && distributed_slack_) {
+    parts = find_parts(factors.outage, nc_.bus_data.installed_power).value_or(std::vector<OutagePart>());
+  }
+  const auto bus = static_cast<arma::uword>(nc_.passive_branch_data.F[branch]);
+  const auto part = std::ranges::find_if(parts, [&](const auto& p) { return std::ranges::contains(p.buses, bus); });
+  if (part != parts.end()) {
+    const arma::vec in_part = change.elem(part->buses) - arma::dot(part->shares, change.elem(part->balancing));
+    change.zeros();
+    change.elem(part->buses) = in_part;
+  }
+  return nc_.branches_reduced ? change.elem(arma::conv_to<arma::uvec>::from(nc_.bus_map)) : change;
+}
+
 // What else may change
 
-Reason LinearStep::look_at_grid() const {
+Reason LinearStep::look_at_grid(SolverType solver) const {
   if (!results_.converged) return "The intact grid has no solution";
+  const auto is_solved_by_others = [](const ConvergenceReport& island) {
+    if (island.attempts.empty()) return false;
+    const SolverType method = island.attempts.back().method;
+    return method != SolverType::DC && method != SolverType::NoSolver;
+  };
+  if (solver == SolverType::DC && std::ranges::any_of(results_.reports, is_solved_by_others)) {
+    return "The DC power flow has no solution, and another one steps in";
+  }
   for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) {
     if (nc_.vsc_data.active[k] && !keeps_power(nc_.vsc_data, k)) return "The power of a converter follows the AC grid";
   }
@@ -328,6 +341,7 @@ std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, 
       part.shares = {1.0};
     }
   }
+  if (ignores_single_buses_ && buses.n_elem == 1) return std::unexpected("A bus is left alone, and ignored");
   if (distributed_slack_) {
     const arma::vec shares = slack_shares(installed.elem(buses));
     if (!shares.is_empty()) {

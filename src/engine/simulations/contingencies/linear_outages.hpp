@@ -34,9 +34,6 @@ struct OutageFactors {
   NetworkOutage outage;
   std::vector<OutagePart> parts = {};  // for which `per_MW` was made
   arma::mat per_MW = {};               // change of each flow per MW that each branch carried
-
-  /// Change of the flow on a branch per MW at each bus of the circuit, after the outage.
-  arma::vec sensitivity(const NumericalCircuit& nc, arma::uword branch) const;
 };
 
 /// The network that outages meet: AC areas and DC grids stand alone, as converters do not answer to what fails.
@@ -63,9 +60,12 @@ class LinearStep {
   /// MW on each branch after the outage, or why they do not follow from those before it.
   std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
+  /// Change of the flow on a branch per MW at each bus of the grid, after an outage whose flows have been found.
+  arma::vec sensitivity(const Outage& outage, const OutageFactors& factors, arma::uword branch) const;
+
  private:
   // Null where the flows follow.
-  Reason look_at_grid() const;
+  Reason look_at_grid(SolverType solver) const;
   Reason why_not_linear(const Outage& outage) const;
   Reason why_not_linear(const Outage::Unit& unit) const;
   bool is_at_set_reference(arma::sword bus) const;
@@ -81,6 +81,7 @@ class LinearStep {
   std::shared_ptr<const LinearNetwork> network_;
   AngleFollowers followers_;
   bool distributed_slack_;
+  bool ignores_single_buses_;
   arma::vec flows_;
   arma::vec P_;  // constant power of each bus, MW
   Bits sources_;

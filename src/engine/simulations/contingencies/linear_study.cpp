@@ -78,7 +78,7 @@ class LinearStudy {
                                 .base_loading = step.loading,
                                 .flow = *flows,
                                 .loading = judged_loading,
-                                .sensitivity = make_sensitivity(outage, step, linear ? &factors : nullptr),
+                                .sensitivity = make_sensitivity(outage, i, linear ? &factors : nullptr),
                                 .lost_power = find_lost_srap_power(step.nc, outage)});
   }
 
@@ -92,12 +92,13 @@ class LinearStudy {
   }
 
   /// From the factors that gave the flows, or else from a circuit of its own.
-  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, const IntactStep& step,
+  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, std::size_t i,
                                                          const OutageFactors* factors) const {
     const bool distribute_slack = study_.options.lin_options.distribute_slack;
     if (factors && !distribute_slack) {
-      return [factors, &step](arma::uword branch) { return factors->sensitivity(step.nc, branch); };
+      return [=, this, &outage](arma::uword branch) { return linear_[i].sensitivity(outage, *factors, branch); };
     }
+    const IntactStep& step = steps_[i];
     return [=, &outage, &step, lin = std::shared_ptr<LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
       if (!lin) lin = std::make_shared<LinearAnalysis>(compile_without(step.compiler, outage), distribute_slack);
       return lin->ptdf_rows({branch});
