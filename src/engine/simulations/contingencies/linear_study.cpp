@@ -8,6 +8,23 @@ namespace zelk {
 
 namespace {
 
+/// Change of the flow on a branch per MW at each bus.
+using Sensitivity = std::function<arma::vec(arma::uword branch)>;
+
+struct Solution {
+  arma::vec flows;
+  Sensitivity sensitivity;
+};
+
+/// The grid that an outage has left, with a power flow of its own.
+struct Rest {
+  NumericalCircuit nc;
+  NumericPowerFlowResults results;
+
+  Rest(NumericalCircuit circuit, const PowerFlowOptions& options)
+      : nc(std::move(circuit)), results(multi_island_pf_nc(nc, options)) {}
+};
+
 class LinearStudy {
  public:
   LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
@@ -45,62 +62,72 @@ class LinearStudy {
                     ContingencySnapshotResults* snapshot) const {
     const IntactStep& step = steps_[i];
     const Outage& outage = study_.outages[c];
-    auto linear = linear_[i].flows_after(outage, factors);
-    std::optional<arma::vec> flows;
-    if (linear) {
-      flows = std::move(*linear);
+    const std::optional<Solution> solution = solve(c, i, factors, findings);
+    const bool is_reported = study_.options.detailed_massive_report;
+    if (!solution) {
+      findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
+      if (is_reported) step.judge.report_unsolved(c, outage.group->name, findings.report);
+      return;
+    }
+    const arma::vec& flows = solution->flows;
+    const arma::vec loading = flows / (step.judge.contingency_rates + no_rating);
+    if (snapshot) {
+      snapshot->set_contingency(flows, loading, c);
+    } else {
+      findings.raise(flows, loading);
+    }
+    if (!is_reported) return;
+    const arma::vec judged_loading = flows / (step.judge.rates + no_rating);
+    findings.judge(step.judge, {.position = c,
+                                .name = outage.group->name,
+                                .base_flow = step.flow,
+                                .base_loading = step.loading,
+                                .flow = flows,
+                                .loading = judged_loading,
+                                .sensitivity = solution->sensitivity,
+                                .lost_power = find_lost_srap_power(step.nc, outage)});
+  }
+
+  /// By linear changes of the flows, or else by a power flow of its own.
+  std::optional<Solution> solve(std::size_t c, std::size_t i, OutageFactors& factors, OutageFindings& findings) const {
+    const IntactStep& step = steps_[i];
+    const Outage& outage = study_.outages[c];
+    Solution solution;
+    if (auto flows = linear_[i].flows_after(outage, factors)) {
       double dead = 0.0;
       for (const OutagePart& part : factors.parts) {
         if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
       }
       findings.cut_off(c, dead);
+      solution = {std::move(*flows),
+                  [&, i](arma::uword branch) { return linear_[i].sensitivity(outage, factors, branch); }};
     } else {
-      flows = flows_of_new_circuit(c, step, findings);
+      const auto rest = std::make_shared<const Rest>(compile_without(step.compiler, outage), study_.options.pf_options);
+      if (!rest->results.converged) return std::nullopt;
+      findings.cut_off(c, step.cut_off_demand(rest->nc, rest->results));
+      solution = {arma::real(rest->results.Sf), sensitivity_of(rest)};
     }
-    if (flows && !flows->is_finite()) flows.reset();  // a power may be scaled by something that is no number
-    if (!flows) findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
-    const bool is_reported = study_.options.detailed_massive_report;
-    if (!flows) {
-      if (is_reported) step.judge.report_unsolved(c, outage.group->name, findings.report);
-      return;
+    if (!solution.flows.is_finite()) return std::nullopt;  // a power may be scaled by something that is no number
+    if (study_.options.lin_options.distribute_slack) {
+      solution.sensitivity = sensitivity_with_equal_shares(outage, step);
     }
-    const arma::vec loading = *flows / (step.judge.contingency_rates + no_rating);
-    if (snapshot) {
-      snapshot->set_contingency(*flows, loading, c);
-    } else {
-      findings.raise(*flows, loading);
-    }
-    if (!is_reported) return;
-    const arma::vec judged_loading = *flows / (step.judge.rates + no_rating);
-    findings.judge(step.judge, {.position = c,
-                                .name = outage.group->name,
-                                .base_flow = step.flow,
-                                .base_loading = step.loading,
-                                .flow = *flows,
-                                .loading = judged_loading,
-                                .sensitivity = make_sensitivity(outage, i, linear ? &factors : nullptr),
-                                .lost_power = find_lost_srap_power(step.nc, outage)});
+    return solution;
   }
 
-  /// The flows of a power flow of its own.
-  std::optional<arma::vec> flows_of_new_circuit(std::size_t c, const IntactStep& step, OutageFindings& findings) const {
-    const NumericalCircuit nc = compile_without(step.compiler, study_.outages[c]);
-    const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.options.pf_options);
-    if (!results.converged) return std::nullopt;
-    findings.cut_off(c, step.cut_off_demand(nc, results));
-    return arma::real(results.Sf);
+  /// As if nothing had failed in the grid that an outage has left.
+  Sensitivity sensitivity_of(std::shared_ptr<const Rest> rest) const {
+    return [this, rest, step = std::shared_ptr<const LinearStep>()](arma::uword branch) mutable {
+      if (!step) {
+        step = std::make_shared<const LinearStep>(rest->nc, rest->results, make_outage_network(rest->nc),
+                                                  study_.options.pf_options);
+      }
+      return step->sensitivity({}, {NetworkOutage(step->network(), {})}, branch);
+    };
   }
 
-  /// From the factors that gave the flows, or else from a circuit of its own.
-  std::function<arma::vec(arma::uword)> make_sensitivity(const Outage& outage, std::size_t i,
-                                                         const OutageFactors* factors) const {
-    const bool distribute_slack = study_.options.lin_options.distribute_slack;
-    if (factors && !distribute_slack) {
-      return [=, this, &outage](arma::uword branch) { return linear_[i].sensitivity(outage, *factors, branch); };
-    }
-    const IntactStep& step = steps_[i];
-    return [=, &outage, &step, lin = std::shared_ptr<LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
-      if (!lin) lin = std::make_shared<LinearAnalysis>(compile_without(step.compiler, outage), distribute_slack);
+  static Sensitivity sensitivity_with_equal_shares(const Outage& outage, const IntactStep& step) {
+    return [&, lin = std::shared_ptr<const LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
+      if (!lin) lin = std::make_shared<const LinearAnalysis>(compile_without(step.compiler, outage), true);
       return lin->ptdf_rows({branch});
     };
   }
