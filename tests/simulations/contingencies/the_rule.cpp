@@ -80,6 +80,10 @@ class RandomGrid {
                                                       .tap_module = between(0.95, 1.05),
                                                       .tap_phase = chance(0.3) ? 0.05 : 0.0});
       note(transformer);
+      if (chance(0.1)) {
+        transformer->tap_phase_control_mode.fill(TapPhaseControl::Pf);
+        transformer->Pset.fill(between(-10.0, 10.0));
+      }
       if (!chance(0.1)) return;
       transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
       transformer->regulation_bus = to;
@@ -176,13 +180,19 @@ NumericPowerFlowResults solve(const MultiCircuit& grid, const PowerFlowOptions& 
   return multi_island_pf_nc(compile(grid, logger, 0, compile_options_for(options)), options);
 }
 
+NumericPowerFlowResults solve_without(const MultiCircuit& grid, const std::vector<const RandomGrid::Device*>& devices,
+                                      const PowerFlowOptions& options) {
+  for (const auto* device : devices) device->active->fill(false);
+  NumericPowerFlowResults results = solve(grid, options);
+  for (const auto* device : devices) device->active->fill(true);
+  return results;
+}
+
 /// Looks at every contingency of the results, and says where it differs from the power flow.
 std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
                             const ContingencySnapshotResults& results, double tolerance) {
   for (std::size_t c = 0; c < random.groups.size(); ++c) {
-    for (const auto* device : random.groups[c]) device->active->fill(false);
-    const NumericPowerFlowResults expected = solve(random.grid, options);
-    for (const auto* device : random.groups[c]) device->active->fill(true);
+    const NumericPowerFlowResults expected = solve_without(random.grid, random.groups[c], options);
     const std::string& name = random.grid.contingency_groups[c]->name;
     const bool is_named = std::ranges::any_of(results.logger.entries, [&](const LogEntry& entry) {
       return entry.msg == "An outage has no solution" && entry.device == name + "@t=0";
@@ -218,6 +228,28 @@ TEST_CASE("A linear study gives what the DC power flow gives with the devices sw
     const std::string difference = find_difference(random, options.pf_options, results, 1e-9);
     CHECK_MESSAGE(difference.empty(), "seed ", seed, ": ", difference);
   }
+}
+
+// Where machines no longer hold a voltage, reactive power takes some active power with it. No linear method knows of
+// it.
+TEST_CASE("A linear study from an AC power flow comes near those with the devices switched off") {
+  ContingencyAnalysisOptions options;
+  options.contingency_method = ContingencyMethod::PTDF;
+  options.pf_options.solver_type = SolverType::NR;
+  std::size_t outages = 0;
+  std::size_t off = 0;
+  for (unsigned seed = 0; seed < 150; ++seed) {
+    RandomGrid random(seed);
+    random.add_groups(0);
+    const auto results = run_contingencies_at(random.grid, options, 1);
+    outages += random.groups.size();
+    for (std::size_t c = 0; c < random.groups.size(); ++c) {
+      const NumericPowerFlowResults expected = solve_without(random.grid, random.groups[c], options.pf_options);
+      const arma::vec difference = arma::abs(arma::real(expected.Sf) - arma::real(results.Sf.col(c)));
+      if (expected.converged && difference.max() > 1.0) ++off;
+    }
+  }
+  CHECK(off < outages / 50);
 }
 
 TEST_CASE("A study by power flows gives what they give with the devices switched off") {
