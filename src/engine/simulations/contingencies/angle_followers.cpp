@@ -24,19 +24,25 @@ AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlo
                                const LinearNetwork& network, const PowerFlowOptions& options)
     : network_(&network) {
   if (!moves_devices(options) || !results.converged) return;
+  // The power flow lets a device stand still where following the angles would lead nowhere.
+  const auto add = [&](const Device& device, double present) {
+    if (is_reached((device.power(0.0) - present) / nc.Sbase)) devices_.push_back(device);
+  };
   const HvdcData& lines = nc.hvdc_data;
   for (std::size_t k = 0; k < lines.nelm; ++k) {
     if (!follows_angles(lines, k) || lines.F[k] < 0 || lines.T[k] < 0) continue;
     const std::complex<double> across = results.V[lines.F[k]] * std::conj(results.V[lines.T[k]]);
     if (across == 0.0) continue;  // it does not feed a dead bus
     const double droop = lines.angle_droop[k] / degree;
-    devices_.push_back({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
-                        .F = static_cast<arma::uword>(lines.F[k]),
-                        .T = static_cast<arma::uword>(lines.T[k]),
-                        .slope = droop / nc.Sbase,
-                        .wanted = lines.Pset[k] + droop * std::arg(across),
-                        .lowest = -lines.rates[k],
-                        .highest = lines.rates[k]});
+    const double from = results.Sf_hvdc[k].real();
+    add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
+         .F = static_cast<arma::uword>(lines.F[k]),
+         .T = static_cast<arma::uword>(lines.T[k]),
+         .slope = droop / nc.Sbase,
+         .wanted = lines.Pset[k] + droop * std::arg(across),
+         .lowest = -lines.rates[k],
+         .highest = lines.rates[k]},
+        from > 0.0 ? from : -results.St_hvdc[k].real());
   }
   const ActiveBranchData& taps = nc.active_branch_data;
   const bool shifts = options.solver_type != SolverType::DC && options.control_taps_phase;
@@ -47,13 +53,15 @@ AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlo
     const double missing =
         holds_from ? taps.Pset[k] * nc.Sbase - results.Sf[k].real() : results.St[k].real() - taps.Pset[k] * nc.Sbase;
     const auto [lowest, highest] = std::minmax({-b * taps.tap_angle_min[k], -b * taps.tap_angle_max[k]});
-    devices_.push_back({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Branch},
-                        .F = network.F[k],
-                        .T = network.T[k],
-                        .slope = -b,
-                        .wanted = -b * results.tap_angle[k] * nc.Sbase + missing,
-                        .lowest = lowest * nc.Sbase,
-                        .highest = highest * nc.Sbase});
+    const double present = -b * results.tap_angle[k] * nc.Sbase;
+    add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Branch},
+         .F = network.F[k],
+         .T = network.T[k],
+         .slope = -b,
+         .wanted = present + missing,
+         .lowest = lowest * nc.Sbase,
+         .highest = highest * nc.Sbase},
+        present);
   }
   arma::mat ends(nc.bus_data.nbus, devices_.size(), arma::fill::zeros);
   for (std::size_t i = 0; i < devices_.size(); ++i) {
@@ -82,10 +90,11 @@ AngleFollowers::Answer AngleFollowers::answer_after(const NetworkOutage& rest, c
   return answer;
 }
 
+/// Singular where phase shifters alone join two parts: any angle is right there, as none changes the flow.
 std::optional<arma::vec> AngleFollowers::Answer::to(const arma::vec& across) const {
   const arma::mat left = arma::eye(arma::size(AXA)) + arma::diagmat(slopes) * AXA;
   arma::vec change;
-  if (!arma::solve(change, left, slopes % across, arma::solve_opts::no_approx)) return std::nullopt;
+  if (!arma::solve(change, left, slopes % across)) return std::nullopt;
   return change;
 }
 
