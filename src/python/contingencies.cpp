@@ -41,7 +41,8 @@ Without `pf_options` its power flows are linear ones, those after each outage to
       optional(&O::contingency_dead_band, "contingency_dead_band",
                "Smallest rise of a flow that is reported, as a share of it."),
       optional(&O::contingency_method, "contingency_method",
-               "*PTDF*: linear changes of the flows before the outage. *PowerFlow*: a power flow for every outage."));
+               "*PTDF*: linear changes of the flows before the outage, or a power flow where an outage is not linear. "
+               "*PowerFlow*: a power flow for every outage."));
 }
 
 /// The columns of the report, as arguments and as properties.

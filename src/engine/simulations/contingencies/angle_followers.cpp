@@ -23,18 +23,25 @@ bool fails(const AngleFollowers::Device& device, const Outage& outage) {
 AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
                                const LinearNetwork& network, const PowerFlowOptions& options)
     : network_(&network) {
-  if (!moves_devices(options) || !results.converged) return;
-  // The power flow lets a device stand still where following the angles would lead nowhere.
-  const auto add = [&](const Device& device, double present) {
-    if (is_reached((device.power(0.0) - present) / nc.Sbase)) devices_.push_back(device);
-  };
+  if (!results.converged || !moves_devices(options)) return;
+  add_lines(nc, results);
+  if (options.solver_type != SolverType::DC && options.control_taps_phase) add_phase_shifters(nc, results);
+  arma::mat ends(nc.bus_data.nbus, devices_.size(), arma::fill::zeros);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    ends(devices_[i].F, i) += 1.0;
+    ends(devices_[i].T, i) -= 1.0;
+  }
+  angles_ = network.angles(ends);
+}
+
+void AngleFollowers::add_lines(const NumericalCircuit& nc, const NumericPowerFlowResults& results) {
   const HvdcData& lines = nc.hvdc_data;
   for (std::size_t k = 0; k < lines.nelm; ++k) {
     if (!follows_angles(lines, k) || lines.F[k] < 0 || lines.T[k] < 0) continue;
     const std::complex<double> across = results.V[lines.F[k]] * std::conj(results.V[lines.T[k]]);
     if (across == 0.0) continue;  // it does not feed a dead bus
     const double droop = lines.angle_droop[k] / degree;
-    const double from = results.Sf_hvdc[k].real();
+    const double sent = results.Sf_hvdc[k].real();
     add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
          .F = static_cast<arma::uword>(lines.F[k]),
          .T = static_cast<arma::uword>(lines.T[k]),
@@ -42,33 +49,35 @@ AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlo
          .wanted = lines.Pset[k] + droop * std::arg(across),
          .lowest = -lines.rates[k],
          .highest = lines.rates[k]},
-        from > 0.0 ? from : -results.St_hvdc[k].real());
+        sent > 0.0 ? sent : -results.St_hvdc[k].real());
   }
+}
+
+void AngleFollowers::add_phase_shifters(const NumericalCircuit& nc, const NumericPowerFlowResults& results) {
   const ActiveBranchData& taps = nc.active_branch_data;
-  const bool shifts = options.solver_type != SolverType::DC && options.control_taps_phase;
-  for (std::size_t k = 0; shifts && k < taps.nelm; ++k) {
-    const double b = network.b[k];
-    if (taps.tap_phase_control_mode[k] == TapPhaseControl::fixed || b == 0.0) continue;
-    const bool holds_from = taps.tap_phase_control_mode[k] == TapPhaseControl::Pf;
-    const double missing =
-        holds_from ? taps.Pset[k] * nc.Sbase - results.Sf[k].real() : results.St[k].real() - taps.Pset[k] * nc.Sbase;
+  for (std::size_t k = 0; k < taps.nelm; ++k) {
+    const TapPhaseControl mode = taps.tap_phase_control_mode[k];
+    const double b = network_->b[k] * nc.Sbase;
+    if (mode == TapPhaseControl::fixed || b == 0.0) continue;
+    const double Pset = taps.Pset[k] * nc.Sbase;
+    const double missing = mode == TapPhaseControl::Pf ? Pset - results.Sf[k].real() : results.St[k].real() - Pset;
+    const double present = -b * results.tap_angle[k];
     const auto [lowest, highest] = std::minmax({-b * taps.tap_angle_min[k], -b * taps.tap_angle_max[k]});
-    const double present = -b * results.tap_angle[k] * nc.Sbase;
     add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Branch},
-         .F = network.F[k],
-         .T = network.T[k],
-         .slope = -b,
+         .F = network_->F[k],
+         .T = network_->T[k],
+         .slope = -network_->b[k],
          .wanted = present + missing,
-         .lowest = lowest * nc.Sbase,
-         .highest = highest * nc.Sbase},
+         .lowest = lowest,
+         .highest = highest},
         present);
   }
-  arma::mat ends(nc.bus_data.nbus, devices_.size(), arma::fill::zeros);
-  for (std::size_t i = 0; i < devices_.size(); ++i) {
-    ends(devices_[i].F, i) += 1.0;
-    ends(devices_[i].T, i) -= 1.0;
-  }
-  angles_ = network.angles(ends);
+}
+
+/// The power flow lets a device stand still where following the angles would lead nowhere.
+void AngleFollowers::add(const Device& device, double present) {
+  constexpr double reached = 1e-3;  // MW
+  if (std::abs(device.power(0.0) - present) <= reached) devices_.push_back(device);
 }
 
 arma::mat AngleFollowers::across(const arma::mat& angles) const {

@@ -58,6 +58,9 @@ class AngleFollowers {
     /// Δp for the angles Aᵀ X P across them. Nothing where these would have to be endless.
     std::optional<arma::vec> to(const arma::vec& across) const;
   };
+  void add_lines(const NumericalCircuit& nc, const NumericPowerFlowResults& results);
+  void add_phase_shifters(const NumericalCircuit& nc, const NumericPowerFlowResults& results);
+  void add(const Device& device, double present);
   Answer answer_after(const NetworkOutage& rest, const Outage& outage) const;
   arma::mat across(const arma::mat& angles) const;
 

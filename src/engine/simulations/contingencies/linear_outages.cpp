@@ -1,6 +1,7 @@
 #include "engine/simulations/contingencies/linear_outages.hpp"
 
 #include <algorithm>
+#include <array>
 #include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
@@ -38,13 +39,12 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
 /// Whether the set points of a converter alone say how much active power it hands on.
 bool keeps_power(const VscData& converters, std::size_t k) {
   using enum ConverterControlType;
-  const auto is_one_of = [](ConverterControlType control, std::initializer_list<ConverterControlType> some) {
-    return std::ranges::contains(some, control);
+  const auto is_pair = [](ConverterControlType one, ConverterControlType other) {
+    return std::ranges::contains(std::array{Vm_dc, P_dc, P_ac, P_dc_droop}, one) &&
+           std::ranges::contains(std::array{Vm_ac, Q_ac, Q_droop}, other);
   };
-  const auto sets_power = [&](ConverterControlType c) { return is_one_of(c, {Vm_dc, P_dc, P_ac, P_dc_droop}); };
-  const auto leaves_power = [&](ConverterControlType c) { return is_one_of(c, {Vm_ac, Q_ac, Q_droop}); };
-  const auto [one, other] = std::pair(converters.control1[k], converters.control2[k]);
-  return (sets_power(one) && leaves_power(other)) || (leaves_power(one) && sets_power(other));
+  return is_pair(converters.control1[k], converters.control2[k]) ||
+         is_pair(converters.control2[k], converters.control1[k]);
 }
 
 }  // namespace
