@@ -989,6 +989,24 @@ TEST_CASE("in the linear power flow a line with droop shares a transfer by the a
   CHECK(solve_linear(grid).Sf_hvdc[0].real() == doctest::Approx(20.0));
 }
 
+TEST_CASE("in the linear power flow a line leaves its limit once others no longer drive it there") {
+  MultiCircuit grid = empty_grid();
+  const auto town = add_bus(grid, {.name = "town", .is_slack = true});
+  const auto plant = add_bus(grid, {.name = "plant"});
+  const auto port = add_bus(grid, {.name = "port"});
+  add_line(grid, {.bus_from = town, .bus_to = plant, .r = 0.0, .x = 0.5});
+  add_line(grid, {.bus_from = plant, .bus_to = port, .r = 0.0, .x = 0.2});
+  add_generator(grid, {.bus = plant, .P = 50.0});
+  // Both would be beyond their limits. With the second at its own, the first shares 10 MW with the line beside it.
+  add_angle_link(grid, plant, port, 0.0, 5.0, 10.0);
+  add_angle_link(grid, port, town, 0.0, 20.0, 10.0);
+  const NumericPowerFlowResults results = solve_linear(grid);
+  REQUIRE(results.converged);
+  CHECK(results.Sf_hvdc[1].real() == doctest::Approx(10.0));
+  const double share = 5.0 * 180.0 / std::numbers::pi / (5.0 * 180.0 / std::numbers::pi + 100.0 / 0.2);
+  CHECK(results.Sf_hvdc[0].real() == doctest::Approx(10.0 * share));
+}
+
 TEST_CASE("active powers balance in the linear power flow of AC/DC grids drawn at random") {
   for (unsigned seed = 0; seed < 300; ++seed) {
     CAPTURE(seed);

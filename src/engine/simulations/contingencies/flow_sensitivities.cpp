@@ -64,11 +64,19 @@ IslandProblem problem_at(const NumericalCircuit& circuit, const NumericPowerFlow
           .Y = circuit.get_admittance_injections_pu()};
 }
 
+/// Whether the branch is a phase shifter that holds its flow, and not at the end of its range.
+bool is_shifting(const ActiveBranchData& taps, double angle, arma::uword k) {
+  constexpr double reached = 1e-6;  // rad
+  return taps.tap_phase_control_mode[k] != TapPhaseControl::fixed && angle > taps.tap_angle_min[k] + reached &&
+         angle < taps.tap_angle_max[k] - reached;
+}
+
 }  // namespace
 
 FlowSensitivities::FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
                                      const PowerFlowOptions& options)
-    : Sf_(solved.Sf),
+    : solved_(solved),
+      shifts_phases_(options.control_taps_phase && options.solver_type != SolverType::DC),
       problem_(problem_at(circuit, solved, options.solver_type == SolverType::DC)),
       formulation_(problem_,
                    options.solver_type == SolverType::DC ? arma::cx_vec(solved.V.n_elem, arma::fill::ones) : solved.V),
@@ -79,13 +87,15 @@ FlowSensitivities::FlowSensitivities(const NumericalCircuit& circuit, const Nume
 arma::mat FlowSensitivities::of(arma::uword branch) {
   const arma::uword n_buses = problem_.circuit.bus_data.nbus;
   arma::mat sensitivity(n_buses, 2, arma::fill::zeros);
-  if (!is_regular_) return sensitivity;
+  const ActiveBranchData& taps = problem_.circuit.active_branch_data;
+  const bool holds_its_flow = shifts_phases_ && is_shifting(taps, solved_.tap_angle[branch], branch);
+  if (!is_regular_ || holds_its_flow) return sensitivity;
 
   const AdmittanceMatrices& y = *problem_.admittances;
-  const arma::vec& taps = problem_.circuit.active_branch_data.tap_module;
-  const BranchPowerState state{y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, taps, formulation_.V()};
+  const BranchPowerState state{y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, taps.tap_module, formulation_.V()};
   const BranchEndPower power = branch_end_power(state, branch, BranchEnd::from);
-  const std::complex<double> turn = std::conj(Sf_[branch]) / std::copysign(std::abs(Sf_[branch]), Sf_[branch].real());
+  const std::complex<double> flow = solved_.Sf[branch];
+  const std::complex<double> turn = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
   arma::mat by_angle(n_buses, 2, arma::fill::zeros);
   arma::mat by_magnitude = by_angle;
   const auto add = [&](arma::mat& slopes, arma::uword bus, std::complex<double> slope) {

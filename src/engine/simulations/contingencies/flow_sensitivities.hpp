@@ -19,11 +19,13 @@ class FlowSensitivities {
                     const PowerFlowOptions& options);
 
   /// Change of what enters a branch at its from end, per MW at each bus: along its apparent power, which has the sign
-  /// of the active one, and in a second column across it. All 0 where the grid stands at the edge of what it can carry.
+  /// of the active one, and in a second column across it. All 0 where the branch holds its flow itself, or the grid
+  /// stands at the edge of what it can carry.
   arma::mat of(arma::uword branch);
 
  private:
-  const arma::cx_vec& Sf_;
+  const NumericPowerFlowResults& solved_;
+  bool shifts_phases_;
   IslandProblem problem_;
   PfBasicFormulation formulation_;
   SparseLu<double> lu_;

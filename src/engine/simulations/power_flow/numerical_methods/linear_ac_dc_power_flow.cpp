@@ -9,7 +9,7 @@
 //
 // Of a converter's two controls the one counts that has most to say about its active power. Where the other one has a
 // say too, the solution must obey it as well, or there is none. A converter with neither carries nothing. A device
-// beyond a limit of its control goes back to it and stays there.
+// beyond a limit of its control goes back to it, and stays there until it would get more than it wants.
 
 #include <algorithm>
 #include <format>
@@ -50,13 +50,13 @@ class LinearSystem {
   const arma::vec& x() const { return x_; }
   const arma::vec& u() const { return u_; }
 
-  /// False when the system is singular.
+  /// False when the system is singular, or the devices find no state that suits all of them.
   bool solve(const arma::sp_mat& Bbus, const arma::vec& P) {
-    for (std::size_t round = 0; round <= controls_.size(); ++round) {
+    for (std::size_t round = 0; round <= 4 * controls_.size(); ++round) {
       if (!solve_once(Bbus, P)) return false;
-      if (!keep_limits()) break;
+      if (!keep_limits() && !leave_limits()) return true;
     }
-    return true;
+    return false;
   }
 
   /// Names the devices that miss their set points. False when the controls of a converter contradict each other.
@@ -227,6 +227,20 @@ class LinearSystem {
       if (limit == limits.end()) continue;
       control.equation = &*limit;
       control.control->state = static_cast<int>(limit - limits.begin());
+      has_changed = true;
+    }
+    return has_changed;
+  }
+
+  /// True when a device left a limit at which it would get more than it wants.
+  bool leave_limits() {
+    constexpr double noise = 1e-8;
+    bool has_changed = false;
+    for (Control& control : controls_) {
+      const int state = control.control->state;
+      if (state < 0 || -control.control->limits[state].side * miss(control.control->wanted) <= noise) continue;
+      control.equation = &control.control->wanted;
+      control.control->state = DeviceControl::following;
       has_changed = true;
     }
     return has_changed;
