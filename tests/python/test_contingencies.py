@@ -254,19 +254,20 @@ def test_outages_are_judged_by_themselves_where_the_intact_grid_has_no_solution(
 
 @METHODS
 def test_the_log_names_contingencies_that_change_nothing(method):
-    """Half a line means nothing, half a load does. Who leaves a group out on purpose need not be told."""
+    """Half a line means nothing, half a power does. Who leaves a group out on purpose need not be told."""
     grid = radial(20, 10)
-    for device in (grid.lines[0], grid.buses[1], grid.loads[0]):
+    grid.add_current_injection(pz.CurrentInjection(nt=1, bus=grid.buses[0], Ir=5))
+    for device in (grid.lines[0], grid.buses[1], grid.current_injections[0], grid.loads[0]):
         fail(grid, device)
         grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage
         grid.contingencies[-1].value = 50.0
     fail(grid, grid.lines[1]).active = False
     results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
-    np.testing.assert_allclose(results.Sf.real, [[30, 10], [30, 10], [20, 10]])
+    np.testing.assert_allclose(results.Sf.real, [[30, 10], [30, 10], [30, 10], [20, 10]])
     named = [device for device, _ in warnings_about("changes nothing", results)]
-    assert named == [grid.lines[0].get_idtag(), grid.buses[1].get_idtag()]
+    assert named == [device.get_idtag() for device in (grid.lines[0], grid.buses[1], grid.current_injections[0])]
     assert not warnings_about("Nobody studies", results)
-    grid.contingency_groups = grid.contingency_groups[:3]
+    grid.contingency_groups = grid.contingency_groups[:4]
     results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
     assert warnings_about("Nobody studies", results) == [(grid.lines[1].get_idtag(), "")]
 

@@ -122,9 +122,12 @@ bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double
     case DeviceKindCode::Battery:
       circuit.battery_data.p(k) *= factor;
       return true;
-    case DeviceKindCode::Load:
-      circuit.load_data.S(k) *= factor;
-      return true;
+    case DeviceKindCode::Load: {
+      LoadData& loads = circuit.load_data;
+      const bool is_power = loads.S(k) != 0.0 || (loads.I(k) == 0.0 && loads.Y(k) == 0.0);
+      loads.S(k) *= factor;
+      return is_power;
+    }
     case DeviceKindCode::Shunt:
       shunts.Y(k) *= factor;
       shunts.qmin(k) *= factor;

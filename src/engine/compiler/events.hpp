@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// Lets a device run at a share of its power. False for one without a power of its own, such as a line: it stays as it
+/// Lets a device run at a share of its power. False for one without a constant power, such as a line: it stays as it
 /// is.
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor);
 
