@@ -34,6 +34,22 @@ PowerFlowOptions options_for(unsigned seed) {
   return options;
 }
 
+/// An HVDC line that follows the angles, and a phase shifter that holds 20 MW.
+void add_followers(MultiCircuit& grid) {
+  const auto& buses = grid.buses;
+  add(grid, grid.hvdc_lines,
+      HvdcLineArgs{.bus_from = buses[1],
+                   .bus_to = buses.back(),
+                   .rate = 1000.0,
+                   .control_mode = HvdcControlType::type_0_free,
+                   .angle_droop = 5.0});
+  const auto shifter = add_transformer(
+      grid,
+      {.bus_from = buses[0], .bus_to = buses[2], .r = 0.01, .x = 0.1, .tap_phase_max = 1.0, .tap_phase_min = -1.0});
+  shifter->tap_phase_control_mode.fill(TapPhaseControl::Pt);
+  shifter->Pset.fill(-20.0);
+}
+
 /// A remedial action that is the only one after its outage.
 struct Relief {
   const ContingencyGroup* outage;
@@ -65,7 +81,8 @@ std::vector<Relief> find_reliefs(const MultiCircuit& grid, const PowerFlowOption
 TEST_CASE("Flows follow a little power as their sensitivities say") {
   for (unsigned seed = 0; seed < 20; ++seed) {
     CAPTURE(seed);
-    const WindyGrid windy(seed);
+    WindyGrid windy(seed);
+    if (seed % 3 == 0) add_followers(windy.grid);
     const PowerFlowOptions options = options_for(seed);
     const NumericalCircuit nc = compile_for(options, windy.grid);
     const NumericPowerFlowResults solved = multi_island_pf_nc(nc, options);

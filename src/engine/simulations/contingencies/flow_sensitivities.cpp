@@ -3,14 +3,22 @@
 //
 //     J dx = dP,   dS = (dS/dx) dx = (J⁻ᵀ (dS/dx)ᵀ)ᵀ dP
 //
-// so that a factorisation of Jᵀ serves all buses, and each branch takes a solve. Taps, converters and HVDC lines stay
-// where they are. The DC power flow has the same equations, with branches that lose nothing between voltages of 1.
+// so that a factorisation of Jᵀ serves all buses, and each branch takes a solve. The DC power flow has the same
+// equations, with branches that lose nothing between voltages of 1.
+//
+// Phase shifters that hold a flow and HVDC lines that follow the angles answer with angles or powers u, which add B u
+// to the powers of the buses and keep C x + D u as it is:
+//
+//     J dx + B du = dP,   C dx + D du = 0   give   du = (C J⁻¹ B - D)⁻¹ C J⁻¹ dP
+//
+// Other taps and converters stay where they are.
 
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 
 #include <cmath>
 
-#include "engine/simulations/power_flow/formulations/power_derivatives.hpp"
+#include "engine/core/units.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
 
@@ -64,52 +72,99 @@ IslandProblem problem_at(const NumericalCircuit& circuit, const NumericPowerFlow
           .Y = circuit.get_admittance_injections_pu()};
 }
 
-/// Whether the branch is a phase shifter that holds its flow, and not at the end of its range.
-bool is_shifting(const ActiveBranchData& taps, double angle, arma::uword k) {
-  constexpr double reached = 1e-6;  // rad
-  return taps.tap_phase_control_mode[k] != TapPhaseControl::fixed && angle > taps.tap_angle_min[k] + reached &&
-         angle < taps.tap_angle_max[k] - reached;
-}
-
 }  // namespace
 
 FlowSensitivities::FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
                                      const PowerFlowOptions& options)
     : solved_(solved),
-      shifts_phases_(options.control_taps_phase && options.solver_type != SolverType::DC),
       problem_(problem_at(circuit, solved, options.solver_type == SolverType::DC)),
       formulation_(problem_,
                    options.solver_type == SolverType::DC ? arma::cx_vec(solved.V.n_elem, arma::fill::ones) : solved.V),
       is_regular_(lu_.factorise(formulation_.compute_J().t())) {
   if (options.distributed_slack) slack_.emplace(problem_);
+  if (!is_regular_ || !moves_devices(options)) return;
+  if (options.control_taps_phase && options.solver_type != SolverType::DC) add_phase_shifters();
+  add_lines();
+  if (!devices_.empty()) C_ = lu_.solve(C_);
+}
+
+void FlowSensitivities::add_phase_shifters() {
+  const ActiveBranchData& taps = problem_.circuit.active_branch_data;
+  for (arma::uword k = 0; k < taps.nelm; ++k) {
+    const TapPhaseControl mode = taps.tap_phase_control_mode[k];
+    if (mode == TapPhaseControl::fixed || solved_.Sf[k] == 0.0) continue;
+    const BranchEndPower from = power_at(k, BranchEnd::from);
+    const BranchEndPower to = power_at(k, BranchEnd::to);
+    const BranchEndPower& held = mode == TapPhaseControl::Pf ? from : to;
+    if (!is_reached(held.S.real() - taps.Pset[k])) continue;  // it stands at the end of its range
+    add({.branch = k, .D = held.by_tap_angle.real()}, {{from.here, from.by_tap_angle}, {to.here, to.by_tap_angle}},
+        slopes_of(held, 1.0).col(0));
+  }
+}
+
+void FlowSensitivities::add_lines() {
+  const HvdcData& lines = problem_.circuit.hvdc_data;
+  for (arma::uword k = 0; k < lines.nelm; ++k) {
+    const double sent = std::max(solved_.Sf_hvdc[k].real(), solved_.St_hvdc[k].real());
+    if (!follows_angles(lines, k) || sent == 0.0 || is_reached(1.0 - sent / lines.rates[k])) continue;
+    const auto [F, T] = std::pair<arma::uword, arma::uword>(lines.F[k], lines.T[k]);
+    const double droop = lines.angle_droop[k] / degree / problem_.circuit.Sbase;
+    add({.branch = {}, .D = 1.0}, {{F, 1.0}, {T, -1.0}}, in_unknowns({{F, -droop}, {T, droop}}, {}).col(0));
+  }
+}
+
+void FlowSensitivities::add(const Device& device, const Terms& powers, const arma::vec& held) {
+  arma::cx_vec S(problem_.circuit.bus_data.nbus, arma::fill::zeros);
+  for (const auto& [bus, power] : powers) S[bus] += power;
+  const PowerFlowRows& rows = formulation_.rows();
+  devices_.push_back(device);
+  B_ = arma::join_rows(B_, arma::join_cols(arma::real(S.elem(rows.dVa)), arma::imag(S.elem(rows.dQ))));
+  C_ = arma::join_rows(C_, held);
+}
+
+BranchEndPower FlowSensitivities::power_at(arma::uword branch, BranchEnd end) const {
+  const AdmittanceMatrices& y = *problem_.admittances;
+  const arma::vec& taps = problem_.circuit.active_branch_data.tap_module;
+  return branch_end_power({y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, taps, formulation_.V()}, branch, end);
+}
+
+/// Slopes by the voltages at buses, in the order of the Jacobian's columns: of the real and of the imaginary part.
+arma::mat FlowSensitivities::in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const {
+  arma::cx_mat slopes(problem_.circuit.bus_data.nbus, 2, arma::fill::zeros);
+  for (const auto& [bus, slope] : by_angle) slopes(bus, 0) += slope;
+  for (const auto& [bus, slope] : by_magnitude) slopes(bus, 1) += slope;
+  const PowerFlowRows& rows = formulation_.rows();
+  const arma::cx_mat all =
+      arma::join_cols(slopes.submat(rows.dVa, arma::uvec{0}), slopes.submat(rows.dVm, arma::uvec{1}));
+  return arma::join_rows(arma::real(all), arma::imag(all));
+}
+
+arma::mat FlowSensitivities::slopes_of(const BranchEndPower& power, std::complex<double> turn) const {
+  return in_unknowns({{power.here, turn * power.by_angle_here}, {power.there, -turn * power.by_angle_here}},
+                     {{power.here, turn * power.by_magnitude_here}, {power.there, turn * power.by_magnitude_there}});
 }
 
 arma::mat FlowSensitivities::of(arma::uword branch) {
-  const arma::uword n_buses = problem_.circuit.bus_data.nbus;
-  arma::mat sensitivity(n_buses, 2, arma::fill::zeros);
-  const ActiveBranchData& taps = problem_.circuit.active_branch_data;
-  const bool holds_its_flow = shifts_phases_ && is_shifting(taps, solved_.tap_angle[branch], branch);
-  if (!is_regular_ || holds_its_flow) return sensitivity;
-
-  const AdmittanceMatrices& y = *problem_.admittances;
-  const BranchPowerState state{y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, taps.tap_module, formulation_.V()};
-  const BranchEndPower power = branch_end_power(state, branch, BranchEnd::from);
+  arma::mat sensitivity(problem_.circuit.bus_data.nbus, 2, arma::fill::zeros);
+  if (!is_regular_) return sensitivity;
   const std::complex<double> flow = solved_.Sf[branch];
   const std::complex<double> turn = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
-  arma::mat by_angle(n_buses, 2, arma::fill::zeros);
-  arma::mat by_magnitude = by_angle;
-  const auto add = [&](arma::mat& slopes, arma::uword bus, std::complex<double> slope) {
-    slope *= turn;
-    slopes.row(bus) += arma::rowvec{slope.real(), slope.imag()};
-  };
-  add(by_angle, power.here, power.by_angle_here);
-  add(by_angle, power.there, -power.by_angle_here);
-  add(by_magnitude, power.here, power.by_magnitude_here);
-  add(by_magnitude, power.there, power.by_magnitude_there);
-
-  const PowerFlowRows& rows = formulation_.rows();
-  const arma::mat by_power = lu_.solve(arma::join_cols(by_angle.rows(rows.dVa), by_magnitude.rows(rows.dVm)));
-  sensitivity.rows(rows.dVa) = by_power.head_rows(rows.dVa.n_elem);
+  const BranchEndPower power = power_at(branch, BranchEnd::from);
+  arma::mat by_power = lu_.solve(slopes_of(power, turn));
+  if (!devices_.empty()) {
+    arma::mat D(devices_.size(), devices_.size(), arma::fill::zeros);
+    arma::mat own(devices_.size(), 2, arma::fill::zeros);  // what the answer of the branch itself does to its flow
+    for (std::size_t i = 0; i < devices_.size(); ++i) {
+      D(i, i) = devices_[i].D;
+      const std::complex<double> slope = turn * power.by_tap_angle;
+      if (devices_[i].branch == branch) own.row(i) = arma::rowvec{slope.real(), slope.imag()};
+    }
+    arma::mat answer;
+    if (!arma::solve(answer, B_.t() * C_ - D, own - B_.t() * by_power, arma::solve_opts::no_approx)) return sensitivity;
+    by_power += C_ * answer;
+  }
+  const arma::uvec& buses = formulation_.rows().dVa;
+  sensitivity.rows(buses) = by_power.head_rows(buses.n_elem);
   if (slack_) slack_->balance(sensitivity);
   return sensitivity;
 }

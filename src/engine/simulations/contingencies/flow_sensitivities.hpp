@@ -4,6 +4,7 @@
 
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
+#include "engine/simulations/power_flow/formulations/power_derivatives.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
 #include "engine/simulations/power_flow/power_flow_options.hpp"
 #include "utils/sparse_lu.hpp"
@@ -24,13 +25,29 @@ class FlowSensitivities {
   arma::mat of(arma::uword branch);
 
  private:
+  /// One that answers to the voltages.
+  struct Device {
+    std::optional<arma::uword> branch;  // whose phase it shifts
+    double D;
+  };
+  using Terms = std::vector<std::pair<arma::uword, std::complex<double>>>;  // at buses
+
+  void add_phase_shifters();
+  void add_lines();
+  void add(const Device& device, const Terms& powers, const arma::vec& held);
+  BranchEndPower power_at(arma::uword branch, BranchEnd end) const;
+  arma::mat in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const;
+  arma::mat slopes_of(const BranchEndPower& power, std::complex<double> turn) const;
+
   const NumericPowerFlowResults& solved_;
-  bool shifts_phases_;
   IslandProblem problem_;
   PfBasicFormulation formulation_;
   SparseLu<double> lu_;
   bool is_regular_;
   std::optional<SharedSlack> slack_;
+  std::vector<Device> devices_;
+  arma::mat B_;
+  arma::mat C_;  // J⁻ᵀ Cᵀ once all devices are known
 };
 
 }  // namespace zelk
