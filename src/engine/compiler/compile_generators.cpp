@@ -64,7 +64,7 @@ void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& gene
 
 void compile_generator(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator) {
   const std::int64_t bus = c.position_of(generator.bus);
-  data.bus_idx[i] = bus;
+  data.bus_idx[i] = data.given_bus_idx[i] = bus;
   data.controllable_bus_idx[i] = -1;
   data.q_share[i] = 0.0;
   data.active[i] = bus >= 0 && c.at(generator.active);

@@ -30,6 +30,7 @@ struct GeneratorData {
   arma::vec mttf;
   arma::vec mttr;
   arma::ivec bus_idx;               // -1: none
+  arma::ivec given_bus_idx;         // its bus in the grid, whichever stands for that behind closed switches
   arma::ivec controllable_bus_idx;  // bus whose voltage it holds, -1: its own
   arma::vec r0;                     // sequence impedances, per unit
   arma::vec r1;
@@ -87,6 +88,7 @@ struct GeneratorData {
         field(&G::mttf, "mttf"),
         field(&G::mttr, "mttr"),
         field<Holds::Buses>(&G::bus_idx, "bus_idx"),
+        hidden(&G::given_bus_idx, "given_bus_idx"),
         field<Holds::Buses>(&G::controllable_bus_idx, "controllable_bus_idx"),
         field(&G::r0, "r0"),
         field(&G::r1, "r1"),

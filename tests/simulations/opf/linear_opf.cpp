@@ -179,6 +179,27 @@ TEST_CASE("Between areas units go up on one side and down on the other") {
   CHECK(at_step(results.generator_invested) == "1 1 1");
 }
 
+TEST_CASE("A closed switch moves no unit to another area") {
+  MultiCircuit grid = one_bus({100.0});
+  const auto behind = add_bus(grid, {.name = "behind"});
+  add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[0], .bus_to = behind});
+  add_generator(grid, {.bus = grid.buses[0], .P = 40.0, .Pmax = 200.0, .Cost = 30.0});
+  add_generator(grid, {.bus = behind, .P = 60.0, .Pmax = 200.0, .Cost = 50.0});
+  SUBCASE("where a redispatch moves it") {
+    const auto results = optimal_power_flow(grid, {.dispatch_mode = OpfDispatchMode::InterAreaRedispatch,
+                                                   .inter_aggregation_info = InterAggregationInfo({0}, {1})});
+    CHECK(at_step(results.generator_power) == "100 0");
+  }
+  SUBCASE("where it holds a reserve") {
+    grid.buses[0]->area = add(grid.areas, "north");
+    behind->area = add(grid.areas, "south", "", "", 30.0);
+    const OptimalPowerFlowOptions options{.area_spinning_reserve = true};
+    CHECK(optimal_power_flow(grid, options).converged[0] == 1);
+    grid.generators[1]->Pmax.fill(20.0);
+    CHECK(clashes(optimal_power_flow(grid, options)) == "the spinning reserve of an area south@t=0 10 MW too little");
+  }
+}
+
 TEST_CASE("A candidate is built once its saving is worth its price, and stands from then on") {
   for (const auto& [demand, built] : std::vector<std::pair<std::vector<double>, std::string>>{
            {{30.0, 60.0, 80.0}, "0 1 1"}, {{60.0, 30.0, 80.0}, "0 0 1"}, {{80.0, 30.0, 80.0}, "1 1 1"}}) {

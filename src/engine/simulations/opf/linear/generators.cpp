@@ -285,19 +285,13 @@ void count_starts(const GenerationVars& vars, LpModel& model) {
 void add_generators_redispatch(OpfStep& step) {
   const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
-  const auto buses_of = [&](const std::unordered_set<std::size_t>& side) {
-    std::unordered_set<std::size_t> buses;
-    for (const std::size_t bus : side) buses.insert(step.merged_bus(bus));
-    return buses;
-  };
-  const auto up_buses = buses_of(step.options.inter_aggregation_info->up_buses);
-  const auto down_buses = buses_of(step.options.inter_aggregation_info->down_buses);
+  const InterAggregationInfo& sides = *step.options.inter_aggregation_info;
   add_each_generator(step, [&](std::size_t i) -> LpExp {
-    const auto bus = static_cast<std::size_t>(generators.bus_idx[i]);
-    const bool may_rise = up_buses.contains(bus);
+    const auto bus = static_cast<std::size_t>(generators.given_bus_idx[i]);
+    const bool may_rise = sides.up_buses.contains(bus);
     const double P0 = step.per_unit(generators.p[i]);
     vars.invested.at(step.t, i) = 1.0;
-    if (!may_rise && !down_buses.contains(bus)) {
+    if (!may_rise && !sides.down_buses.contains(bus)) {
       vars.p.at(step.t, i) = P0;
       return {};
     }

@@ -14,7 +14,7 @@ void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
   std::vector<LpExp> reserves(area_requirements.n_elem);
   for (std::size_t i = 0; i < generators.nelm; ++i) {
     if (!generators.active[i] || !generators.dispatchable[i]) continue;
-    const arma::sword area = step.nc.bus_data.areas[generators.bus_idx[i]];
+    const arma::sword area = step.nc.bus_data.areas[generators.given_bus_idx[i]];
     if (area < 0 || static_cast<std::size_t>(area) >= reserves.size()) continue;
     const double pmax = step.per_unit(generators.pmax[i]);
     const LpVarPtr reserve = step.add_var("gen_reserve_", i, 0.0, std::max(pmax, 0.0));
