@@ -218,6 +218,16 @@ TEST_CASE("A candidate is built once its saving is worth its price, and stands f
   }
 }
 
+TEST_CASE("A candidate may jump to its least power when it is built, and keeps its ramp from then on") {
+  MultiCircuit grid = one_bus({0.0, 80.0, 120.0, 160.0});
+  add_generator(
+      grid,
+      {.bus = grid.buses[0], .Pmin = 40.0, .Pmax = 200.0, .build_status = BuildStatus::Candidate, .ramp_up = 10.0});
+  const auto results = optimal_power_flow(
+      grid, {.dispatch_mode = OpfDispatchMode::GenerationExpansionPlanning, .ramp_constraints = true});
+  CHECK(series(results.generator_power) == "0 40 50 60");
+}
+
 TEST_CASE("Half of a branch's losses is drawn at each end") {
   MultiCircuit grid = two_units();
   grid.lines[0]->rate().fill(200.0);

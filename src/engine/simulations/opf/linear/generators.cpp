@@ -152,14 +152,15 @@ void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpV
   step.add_cst(upper, i, p - pmax * runs <= 0.0);
 }
 
-/// The ramp from the state at step `from` to that at step `to`: backwards in time it limits the way down.
-void add_ramp(OpfStep& step, std::size_t i, double ramp, std::size_t from, std::size_t to, const LpVarPtr& jumps) {
+/// The ramp from the state at step `from` to that at step `to`: backwards in time it limits the way down. `jumps` is 1
+/// where the unit starts or stops in between, a number for one that can't.
+void add_ramp(OpfStep& step, std::size_t i, double ramp, std::size_t from, std::size_t to, const LpExp& jumps) {
   const GenerationVars& vars = step.vars.gen_vars;
   const char* name = from < to ? "ramp_up_" : "ramp_dwn_";
   const double jump = std::max(ramp, step.per_unit(step.nc.generator_data.pmin[i]));
   const LpExp change = vars.p.at(to, i).toExp() - vars.p.at(from, i).toExp();
   const bool was_out_of_service = std::holds_alternative<double>(vars.p.at(step.t - 1, i).value);
-  if (!jumps || was_out_of_service) {
+  if (jumps.coefficients.empty() || was_out_of_service) {
     step.add_cst(name, i, change <= (was_out_of_service ? jump : ramp));
     return;
   }
@@ -185,15 +186,15 @@ double greatest_fall(const OpfStep& step, std::size_t i) {
   return (before ? std::max(pmax, (*before)->ub) : lp_infinity) - step.per_unit(std::min(generators.pmin[i], 0.0));
 }
 
-/// A ramp that can't bind needs no row.
-void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
+/// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
+void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
   if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
   const double range = pmax - std::min(generators.pmin[i], 0.0);
   const double up = step.hours_since_last * generators.ramp_up[i];
-  if (up <= range) {
-    add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, commitment.starting_up);
+  if (!(up > range)) {
+    add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, starting_up);
   } else if (generators.ramp_up[i] < lp_infinity) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
@@ -202,8 +203,8 @@ void add_ramps(OpfStep& step, std::size_t i, const Commitment& commitment = {}) 
   if (down < -range) {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
                        std::format("{:f}", -pmax));
-  } else if (generators.ramp_down[i] < lp_infinity && step.per_unit(down) <= greatest_fall(step, i)) {
-    add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, commitment.shutting_down);
+  } else if (!(generators.ramp_down[i] >= lp_infinity) && !(step.per_unit(down) > greatest_fall(step, i))) {
+    add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, shutting_down);
   }
 }
 
@@ -266,7 +267,7 @@ void add_generators_uc(OpfStep& step) {
     } else {
       add_limits_while(step, i, p, commitment.producing, "gen_geq_Pmin_", "gen_leq_Pmax_");
     }
-    add_ramps(step, i, commitment);
+    add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
     return add_generator_cost(step, i, commitment);
   });
 }
@@ -328,9 +329,10 @@ void add_generators_expansion(OpfStep& step) {
     const double pmax = step.per_unit(generators.pmax[i]);
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
-    if (step.t > 0) step.add_cst("persist_", i, invested.at(step.t - 1, i).toExp() - built <= 0.0);
+    const LpExp starting_up = built - (step.t > 0 ? invested.at(step.t - 1, i).toExp() : LpExp());
+    if (step.t > 0) step.add_cst("persist_", i, starting_up >= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
-    add_ramps(step, i, {.starting_up = built});
+    add_ramps(step, i, starting_up);
     return linear_cost(step, i);
   });
 }
