@@ -750,6 +750,15 @@ TEST_CASE("A log names the limits that clash") {
     options.area_spinning_reserve = true;
     CHECK(clashes(optimal_power_flow(grid, options)) == "the spinning reserve of an area north@t=0 50 MW too little");
   }
+  SUBCASE("the angles of a phase shifter") {
+    const auto behind = add_bus(grid, {.name = "behind"});
+    const auto shifter = add(
+        grid, grid.transformers,
+        Transformer2WArgs{.name = "T1", .bus_from = grid.buses[0], .bus_to = behind, .x = 0.1, .tap_phase_min = 1.0});
+    shifter->tap_phase_control_mode.fill(TapPhaseControl::Pf);
+    shifter->tap_phase_max = 0.5;
+    CHECK(clashes(optimal_power_flow(grid)) == "the angles of a phase shifter T1@t=0");
+  }
   SUBCASE("a river without water") {
     const auto spring = add(grid, grid.fluid_nodes, FluidNodeArgs{.name = "spring", .max_level = 1.0});
     const auto sea = add(grid, grid.fluid_nodes, FluidNodeArgs{.name = "sea", .max_level = 1.0});

@@ -34,6 +34,16 @@ std::function<std::string(const MultiCircuit&, std::size_t)> name_in(List Assets
   };
 }
 
+std::string name_of_branch(const MultiCircuit& grid, std::size_t i) {
+  std::string name;
+  const auto look_in = [&](const auto& list) {
+    if (i < list.size()) name = list[i]->name;
+    i -= list.size();  // beyond the end of all later lists once it is found
+  };
+  std::apply([&](const auto&... lists) { (look_in(lists), ...); }, grid.branch_lists());
+  return name;
+}
+
 const std::vector<Meaning>& meanings() {
   const auto generator = name_in(&Assets::generators);
   const auto battery = name_in(&Assets::batteries);
@@ -61,16 +71,16 @@ const std::vector<Meaning>& meanings() {
       {"turbine_river_", "the water of the turbines at a reservoir", node},
       {"pump_river_", "the water of the pumps at a reservoir", node},
       {"level_", "the levels of a reservoir", node},
+      {"tap_ang_", "the angles of a phase shifter", name_of_branch},
       {"Va_", "the angles of a bus", name_in(&Assets::buses)},
       {"Vm_", "the voltages of a bus", name_in(&Assets::buses)},
+      {"", ""},  // any other tells its name
   };
   return table;
 }
 
-/// Null for a name that tells nobody anything.
-const Meaning* find_meaning(std::string_view name) {
-  const auto found = std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
-  return found == meanings().end() ? nullptr : &*found;
+const Meaning& find_meaning(std::string_view name) {
+  return *std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
 }
 
 /// The model whose rows may be broken, and for each row by how much: what has to be added on its left side.
@@ -81,8 +91,7 @@ std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
   LpExp total;
   for (const LpCstPtr& row : model.constraints()) {
     LpExp& breach = breaches.emplace_back();
-    const Meaning* meaning = find_meaning(row->name);
-    const double weight = meaning ? meaning->weight : 1.0;
+    const double weight = find_meaning(row->name).weight;
     const auto may_break = [&](double sign) {
       const LpVarPtr s = elastic.add_var("", 0.0);
       breach.addTerm(*s, sign);
@@ -106,17 +115,16 @@ class Explanation {
   /// `name` is that of a column or row.
   void tell(std::string_view name, double breach = 0.0) {
     constexpr int most = 10;
-    const Meaning* meaning = find_meaning(name);
-    if (!meaning || told_ == most) return;
+    if (told_ == most) return;
+    const Meaning& meaning = find_meaning(name);
     const auto [t, device] = read_position(name);
     std::string amount;
-    if (*meaning->unit != '\0') {
-      const double missing =
-          breach * meaning->missing_if * (meaning->unit == std::string_view("MW") ? grid_.Sbase : 1.0);
-      amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning->unit, missing > 0.0 ? "little" : "much");
+    if (*meaning.unit != '\0') {
+      const double missing = breach * meaning.missing_if * (meaning.unit == std::string_view("MW") ? grid_.Sbase : 1.0);
+      amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
     }
-    log_.add_error(std::format("Nothing meets all limits. What clashes: {}", meaning->text),
-                   std::format("{}@t={}", meaning->device ? meaning->device(grid_, device) : "", time_indices_.at(t)),
+    log_.add_error(std::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
+                   std::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_.at(t)),
                    amount);
     ++told_;
   }
