@@ -34,6 +34,56 @@ def test_a_gap_in_a_series_is_the_reason_why_a_step_has_no_solution():
     assert results.converged.tolist() == [0] and reason in messages(results)
 
 
+def plan(grid):
+    """Whether the road is worth its price."""
+    group = pz.InvestmentGroup()
+    grid.add_investment_group(group)
+    grid.add_investment(pz.Investment(device_idtag=grid.lines[0].get_idtag(), group=group))
+    objective = pz.InvestmentsEvaluationObjectives.TimeSeriesPowerFlow
+    return pz.investments_evaluation(grid, pz.InvestmentsEvaluationOptions(objective_type=objective))
+
+
+@pytest.mark.parametrize(
+    "study",
+    [
+        pz.optimal_power_flow,
+        lambda grid: pz.nonlinear_optimal_power_flow(grid, t_idx=1),
+        lambda grid: pz.run_contingencies(grid, pz.ContingencyAnalysisOptions()),
+        lambda grid: pz.timeseries_curtailment(grid, verbose=0),
+        plan,
+    ],
+    ids=["dispatch", "operation", "outages", "curtailment", "planning"],
+)
+def test_a_gap_in_a_rating_is_no_freedom(study):
+    grid = village()
+    grid.lines[0].rate.init_dense([50.0, NAN])
+    with pytest.raises(ValueError, match="'road' has no number as its rates at time step 1"):
+        study(grid)
+    assert pz.multi_island_pf(grid).converged_values.tolist() == [1, 1]
+    grid.lines[0].monitor_loading.fill(False)
+    study(grid)
+
+
+@pytest.mark.parametrize("limit", ["Pmin", "Pmax", "Qmin", "Qmax"])
+def test_an_operation_needs_the_limits_of_its_units(limit):
+    grid = village()
+    grid.add_generator(pz.Generator(nt=2, bus=grid.buses[1], name="wind farm", **{limit: NAN}))
+    with pytest.raises(ValueError, match=f"'wind farm' has no number as its {limit.lower()} at time step 1"):
+        pz.nonlinear_optimal_power_flow(grid, t_idx=1)
+
+
+@pytest.mark.parametrize("follows_angles", [False, True])
+def test_a_power_flow_asks_for_no_rating_of_a_link(follows_angles):
+    grid = village(nt=1)
+    mode = pz.HvdcControlType.type_0_free if follows_angles else pz.HvdcControlType.type_1_Pset
+    link = pz.HvdcLine(nt=1, bus_from=grid.buses[0], bus_to=grid.buses[1], pset=5.0, angle_droop=1.0, control_mode=mode)
+    grid.add_hvdc_line(link)
+    expected = pz.multi_island_pf(grid).Pf_hvdc
+    link.rate.fill(NAN)
+    results = pz.multi_island_pf(grid)
+    assert results.converged and (results.Pf_hvdc == expected).all()
+
+
 def test_a_gap_counts_where_nobody_supplies_it_too():
     grid = village(nt=1)
     farm = pz.Bus(name="farm")

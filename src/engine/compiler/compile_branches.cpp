@@ -1,3 +1,4 @@
+#include <cmath>
 #include <format>
 #include <unordered_set>
 
@@ -25,12 +26,13 @@ std::int64_t end_of(Compilation& c, const BranchParent& branch, const std::share
 }  // namespace
 
 void compile_branch_parent(Compilation& c, BranchParentData& data, std::size_t k, const BranchParent& branch) {
+  data.monitor_loading[k] = c.at(branch.monitor_loading);
   const double rate = c.at(branch.rate());
-  data.rates[k] = rate > 0.0 ? rate : 9999.0;
+  const bool needs_none = std::isnan(rate) && !data.monitor_loading[k];
+  data.rates[k] = rate <= 0.0 || needs_none ? unlimited_rate : rate;
   data.contingency_rates[k] = data.rates[k] * c.at(branch.contingency_factor);
   data.protection_rates[k] = data.rates[k] * c.at(branch.protection_rating_factor);
   data.overload_cost[k] = c.at(branch.cost);
-  data.monitor_loading[k] = c.at(branch.monitor_loading);
   data.mttf[k] = branch.mttf;
   data.mttr[k] = branch.mttr;
   data.reducible[k] = branch.reducible;

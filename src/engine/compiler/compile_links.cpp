@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 
@@ -126,8 +127,9 @@ void compile_hvdc_lines(Compilation& c) {
     data.angle_droop[k] = c.at(line.angle_droop);
     data.control_mode[k] = line.control_mode;
     // A converter station can exchange as much reactive power as it is rated for.
-    data.Qmax_f[k] = data.Qmax_t[k] = data.rates[k];
-    data.Qmin_f[k] = data.Qmin_t[k] = -data.rates[k];
+    const double rating = rating_in_power_flow(data.rates[k]);
+    data.Qmax_f[k] = data.Qmax_t[k] = rating;
+    data.Qmin_f[k] = data.Qmin_t[k] = -rating;
     if (line.has_bus_from() && line.has_bus_to()) {
       data.Vnf[k] = buses.Vnom[data.F[k]];
       data.Vnt[k] = buses.Vnom[data.T[k]];

@@ -23,6 +23,7 @@ using PhaseMatrix = arma::cx_mat::fixed<4, 4>;
 /// What the entries of a column are, hence what becomes of them when a circuit is cut or its buses merge.
 enum class Holds {
   Values,
+  Limits,       // what an element may do at most or at least; endless: anything, NaN: nobody knows
   Buses,        // positions of buses, -1: none
   Generators,   // positions of generators, -1: none
   FluidNodes,   // positions of fluid nodes, -1: none

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "engine/compiler/branch_data.hpp"
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/units.hpp"
 
 namespace zelk {
@@ -20,7 +21,8 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
     double P = hvdc.Pset(i);
     if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
       P += hvdc.angle_droop(i) * (Va(f) - Va(t)) / degree;
-      P = std::max(-hvdc.rates(i), std::min(P, hvdc.rates(i)));
+      const double rating = rating_in_power_flow(hvdc.rates(i));
+      P = std::clamp(P, -rating, rating);
       ++result.n_free;
     }
     if (P > 0.0) {

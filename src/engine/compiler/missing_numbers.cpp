@@ -1,23 +1,36 @@
 #include "engine/compiler/missing_numbers.hpp"
 
+#include <algorithm>
+#include <cmath>
 #include <format>
+#include <stdexcept>
 
 #include "engine/compiler/field_operations.hpp"
+#include "engine/devices/branch.hpp"
 
 namespace zelk {
 
 namespace {
 
-template <typename Data>
-std::string find_in_record(const Data& devices) {
+/// In the columns that `is_wanted`, by the kind of the devices and by what the column holds.
+template <typename IsWanted>
+std::string find_nan(const NumericalCircuit& nc, IsWanted&& is_wanted) {
   std::string found;
-  for_each_field<Data>([&](const auto& field) {
-    if constexpr (requires { devices.names, devices.active, arma::find_nan(devices.*field.column); }) {
-      for (const arma::uword i : arma::uvec(arma::find_nan(devices.*field.column))) {
-        if (!found.empty() || !devices.active[i]) continue;
-        found = std::format("'{}' has no number as its {}", devices.names[i], field.name);
+  for_each_record([&](const auto& record) {
+    const auto& devices = nc.*record.data;
+    const auto is_in_service = [&](arma::uword i) {
+      if constexpr (requires { devices.active; }) return devices.active[i] != 0;
+      return true;
+    };
+    for_each_field<std::remove_cvref_t<decltype(devices)>>([&]<typename F>(const F& field) {
+      if constexpr (requires { devices.names, arma::find_nan(devices.*field.column); }) {
+        if (!found.empty() || !is_wanted(record.kind, F::holds)) return;
+        const arma::uvec missing = arma::find_nan(devices.*field.column);
+        const auto first = std::ranges::find_if(missing, is_in_service);
+        if (first == missing.end()) return;
+        found = std::format("'{}' has no number as its {}", devices.names[*first], field.name);
       }
-    }
+    });
   });
   return found;
 }
@@ -25,16 +38,21 @@ std::string find_in_record(const Data& devices) {
 }  // namespace
 
 std::string find_missing_number(const NumericalCircuit& nc) {
-  std::string found;
-  for_each_record([&](const auto& record) {
-    if (found.empty()) found = find_in_record(nc.*record.data);
-  });
-  return found;
+  const std::string missing = find_nan(nc, [](DeviceKindCode, Holds what) { return what != Holds::Limits; });
+  return missing.empty() ? find_nan(nc, [](DeviceKindCode, Holds) { return true; }) : missing;
 }
 
 void report_missing_number(const NumericalCircuit& nc, Logger& log) {
   const std::string missing = find_missing_number(nc);
   if (!missing.empty()) log.add_error("Not solved: " + missing);
+}
+
+double rating_in_power_flow(double rating) { return std::isnan(rating) ? unlimited_rate : rating; }
+
+void require_limits(const NumericalCircuit& nc, std::initializer_list<DeviceKindCode> kinds) {
+  const std::string missing = find_nan(
+      nc, [&](DeviceKindCode kind, Holds what) { return what == Holds::Limits && std::ranges::contains(kinds, kind); });
+  if (!missing.empty()) throw std::domain_error(std::format("{} at time step {}", missing, nc.t_idx));
 }
 
 }  // namespace zelk

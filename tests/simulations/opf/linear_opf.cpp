@@ -767,6 +767,19 @@ TEST_CASE("A log names the limits that clash") {
   }
 }
 
+TEST_CASE("A gap in the levels of a reservoir is no freedom") {
+  MultiCircuit grid = one_bus({10.0});
+  add_generator(grid, {.bus = grid.buses[0]});
+  const auto lake = add(grid, grid.fluid_nodes, FluidNodeArgs{.name = "lake", .max_level = 1.0});
+  for (Profile<double>* level : {&lake->min_soc, &lake->max_soc}) {
+    const Profile<double> given = *level;
+    level->fill(arma::datum::nan);
+    CHECK_THROWS_AS(optimal_power_flow(grid), std::invalid_argument);
+    *level = given;
+  }
+  CHECK(optimal_power_flow(grid).converged[0] == 1);
+}
+
 TEST_CASE("A dumped model is another solver's too") {
   MultiCircuit grid = two_units();
   grid.generators[1]->Pmin.fill(55.0);

@@ -1,5 +1,6 @@
 #include "engine/simulations/contingencies/contingency_study.hpp"
 
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 
 namespace zelk {
@@ -55,6 +56,7 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
       flow(results.Sf.n_elem, arma::fill::zeros),
       loading(results.Sf.n_elem, arma::fill::zeros),
       demand(find_demand(nc)) {
+  require_limits(nc, {DeviceKindCode::Branch});
   log.merge(results.logger);
   if (!results.converged) return;
   if (study.options.contingency_method == ContingencyMethod::PTDF) {

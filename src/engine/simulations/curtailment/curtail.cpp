@@ -6,6 +6,7 @@
 #include <ranges>
 #include <utility>
 
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/curtailment/least_curtailment.hpp"
 #include "engine/simulations/curtailment/relief.hpp"
@@ -256,6 +257,7 @@ CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler
                            const std::optional<arma::vec>& shift, unsigned n_threads) {
   CurtailmentResults results;
   const NumericalCircuit nc = compiler.compile(results.logger, t);
+  require_limits(nc, {DeviceKindCode::Branch, DeviceKindCode::Generator});
   Fleet fleet(nc.generator_data);
   if (shift) fleet.shift(*shift);
   results.time_index = t;

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -79,6 +80,7 @@ void PowerFlowScorer::run_steps(Candidate& candidate, std::size_t begin, std::si
 void PowerFlowScorer::run_step(Candidate& candidate, StepCompiler& compiler, std::size_t k) {
   Logger log;
   const NumericalCircuit circuit = compiler.compile(log, steps_[k]);
+  require_limits(circuit, {DeviceKindCode::Branch, DeviceKindCode::Bus});
   const NumericPowerFlowResults results = multi_island_pf_nc(circuit, options_.pf_options);
   const std::vector<Supply> supply = results.converged ? find_supply(circuit, results.V) : find_supply(circuit);
   if (candidate.is_given) given_supply_[k] = supply;

@@ -76,6 +76,8 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   const LuMemory::Use use(memory);
   Logger log;
   const NumericalCircuit nc = compile(grid, log, t_idx);
+  using enum DeviceKindCode;
+  require_limits(nc, {Bus, Branch, Hvdc, Vsc, Generator, Shunt});
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);
   add_up_system(UnitAssociations(grid), results, 0);

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
@@ -114,6 +115,9 @@ arma::vec area_requirements(const MultiCircuit& grid, std::size_t t) {
   arma::vec requirements(grid.areas.size());
   for (std::size_t i = 0; i < requirements.n_elem; ++i) {
     requirements[i] = grid.areas[i]->get_spinning_reserve_requirement_at(t);
+    if (!std::isnan(requirements[i])) continue;
+    throw std::domain_error(
+        std::format("'{}' has no number as its spinning_reserve_requirement at time step {}", grid.areas[i]->name, t));
   }
   return requirements;
 }
@@ -125,6 +129,7 @@ void add_network(OpfStep& step) {
         step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_injection.rowSum(step.t) == 0.0);
     return;
   }
+  require_limits(step.nc, {DeviceKindCode::Branch, DeviceKindCode::Hvdc, DeviceKindCode::Vsc});
   step.balances = step.vars.bus_vars.bus_injection.rowExps(step.t);
   add_hvdc_links(step);
   add_vsc_converters(step);

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/core/units.hpp"
 
@@ -138,7 +139,7 @@ class DeviceFinder {
                     .alpha1 = data.alpha1[k],
                     .alpha2 = data.alpha2[k],
                     .alpha3 = data.alpha3[k],
-                    .rating = data.rates[k] / island_.Sbase,
+                    .rating = rating_in_power_flow(data.rates[k]) / island_.Sbase,
                     .is_limited = options_.limit_i_vsc,
                     .P_dc = add_variable(0.0),
                     .P_ac = add_variable(0.0),
@@ -286,7 +287,7 @@ class DeviceFinder {
     const std::size_t P = add_variable(data.Pset[k] / Sbase);
     found_.links.push_back({k, F, T, P, loss(data.Vnf[k] * data.Vset_f[k]), loss(data.Vnt[k] * data.Vset_t[k])});
     const double slope = data.angle_droop[k] / degree / Sbase;
-    const double rating = data.rates[k] / Sbase;
+    const double rating = rating_in_power_flow(data.rates[k]) / Sbase;
     found_.controls.push_back(
         {.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, data.Pset[k] / Sbase),
          .otherwise = hold(P, data.Pset[k] / Sbase),
