@@ -687,6 +687,17 @@ TEST_CASE("Flows keep to the ratings after every contingency") {
   }
 }
 
+TEST_CASE("The log names branches whose overload is cheaper than relief") {
+  MultiCircuit grid = two_units();
+  grid.lines[0]->name = "valley";
+  grid.lines[0]->cost.fill(20.0);
+  const auto results = optimal_power_flow(grid);
+  CHECK(at_step(results.overloads) == "-40");
+  const auto told = std::ranges::find(results.logger.entries, "A branch is overloaded", &LogEntry::msg);
+  REQUIRE(told != results.logger.entries.end());
+  CHECK(told->device + " " + told->value == "valley@t=0 40.000000 MW");
+}
+
 TEST_CASE("Loads are shed at their price, and generation that nobody can take is held back") {
   MultiCircuit grid = one_bus({100.0, 100.0, 100.0});
   add_generator(grid, {.bus = grid.buses[0], .Pmax = 70.0, .Cost = 10.0});

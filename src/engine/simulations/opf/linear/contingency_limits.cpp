@@ -52,7 +52,8 @@ void ContingencyLimits::add_step(const OpfStep& step) {
     network_ = std::move(network);
   }
   const PassiveBranchData& branches = step.nc.passive_branch_data;
-  steps_.push_back({.factors = contingencies_->multi_contingencies,
+  steps_.push_back({.t_idx = step.nc.t_idx,
+                    .factors = contingencies_->multi_contingencies,
                     .names = branches.names,
                     .rates = branches.rates / step.nc.Sbase,
                     .overload_cost = step.hours * branches.overload_cost,
@@ -107,7 +108,7 @@ void ContingencyLimits::report(const LpResult& solution, Logger& log) const {
     const double overload = solution.getPrimal(*limit.pos) + solution.getPrimal(*limit.neg);
     if (overload <= noise) continue;
     const Step& step = steps_[limit.t];
-    log.add_warning("A contingency overloads a branch", step.names[limit.branch],
+    log.add_warning("A contingency overloads a branch", std::format("{}@t={}", step.names[limit.branch], step.t_idx),
                     std::format("{:f} MW", overload * step.Sbase), "", "", "",
                     contingencies_->get_contingency_group_names()[limit.contingency]);
   }

@@ -28,6 +28,7 @@ class ContingencyLimits {
   using Factors = std::vector<std::shared_ptr<LinearMultiContingency>>;  // one for each contingency
 
   struct Step {
+    int t_idx;  // in the grid
     Factors factors;
     TextColumn names;  // of the branches, like the rest
     arma::vec rates;   // per unit
