@@ -272,6 +272,47 @@ TEST_CASE("Losses don't burn what nobody needs") {
   CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).losses) == "0");
 }
 
+TEST_CASE("Losses that can't be avoided are fed, and the objective holds nothing but costs") {
+  MultiCircuit grid = empty_grid();
+  for (const bool is_slack : {true, false, false}) add_bus(grid, {.is_slack = is_slack});
+  const auto& b = grid.buses;
+  add_transformer(grid, {.bus_from = b[0], .bus_to = b[1], .r = 0.02, .x = 0.1, .tap_phase = 0.2});
+  for (const auto& from : {b[0], b[1]}) {
+    add_line(grid, {.bus_from = from, .bus_to = b[2], .r = 0.02, .x = 0.1, .rate = 50.0, .cost = 1000.0});
+  }
+  add_generator(grid, {.bus = b[1], .Pmax = 100.0, .Cost = 10.0});
+  add_load(grid, {.bus = b[1], .P = 60.0});
+  const auto results = optimal_power_flow(grid, {.add_losses_approximation = true});
+  REQUIRE(results.converged[0] == 1);
+  const double losses = arma::accu(results.losses);
+  CHECK(losses > 1.0);
+  CHECK(arma::accu(results.generator_power) == Approx(60.0 + losses));
+  const auto told = std::ranges::find(results.logger.entries, "Objective function", &LogEntry::msg);
+  REQUIRE(told != results.logger.entries.end());
+  CHECK(100.0 * std::stod(told->value) ==
+        Approx(arma::accu(results.system_total_energy_cost) + arma::accu(results.overloads_cost) + losses));
+}
+
+TEST_CASE("Losses shed no load behind overloaded lines") {
+  MultiCircuit grid = empty_grid();
+  for (const bool is_slack : {true, false, false, false, false}) add_bus(grid, {.is_slack = is_slack});
+  const auto& b = grid.buses;
+  const auto connect = [&](int from, int to, double r, double x, double rate) {
+    add_line(grid, {.bus_from = b[from], .bus_to = b[to], .r = r, .x = x, .rate = rate, .cost = 1000.0});
+  };
+  connect(0, 1, 0.031, 0.177, 87.0);
+  connect(0, 2, 0.0106, 0.048, 46.0);
+  connect(1, 3, 0.025, 0.238, 54.0);
+  connect(0, 4, 0.0336, 0.214, 97.0);
+  connect(4, 1, 0.0697, 0.278, 38.0);
+  connect(2, 3, 0.0055, 0.065, 51.0);
+  add_generator(grid, {.bus = b[1], .Pmax = 203.0, .Cost = 58.0});
+  add_load(grid, {.bus = b[1], .P = 59.0, .Cost = 1200.0});
+  add_load(grid, {.bus = b[2], .P = 56.0, .Cost = 1200.0});
+  add_load(grid, {.bus = b[3], .P = 47.0, .Cost = 1200.0});
+  CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).load_shedding) == "0 0 0");
+}
+
 TEST_CASE("Losses don't burn what a grid could take, though its values are far apart") {
   MultiCircuit grid = empty_grid();
   for (const bool is_slack : {true, false, false}) add_bus(grid, {.is_slack = is_slack});

@@ -229,3 +229,24 @@ TEST_CASE("The price of a bus is the cost of one more megawatt") {
     CHECK(price >= (cost - cost_with(seed, bus, t, -step)) / step - 1e-3);
   }
 }
+
+TEST_CASE("Each branch loses what its flow asks for, however little its power is worth") {
+  for (unsigned seed = 0; seed < 200; ++seed) {
+    CAPTURE(seed);
+    MultiCircuit grid = random_grid(seed);
+    for (const auto& branch : grid.transformers) branch->R = 0.02;
+    const OptimalPowerFlowResults without = optimal_power_flow(grid, options);
+    const OptimalPowerFlowResults results =
+        optimal_power_flow(grid, {.ramp_constraints = true, .add_losses_approximation = true});
+    REQUIRE(results.converged.min() == 1);
+    for (std::size_t t = 0; t < grid.nt; ++t) {
+      for (std::size_t i = 0; i < grid.transformers.size(); ++i) {
+        const double rate = grid.transformers[i]->rate().get(t);
+        const double k = 0.02 * (rate < unlimited_rate ? rate / 100.0 : 1.0);
+        CHECK(results.losses(i, t) == doctest::Approx(k * std::abs(results.Sf(i, t).real())).epsilon(1e-6));
+      }
+    }
+    CHECK(worst_breach(grid, results) < 1e-5);
+    CHECK(cost_of(results) < 1.1 * cost_of(without) + 100.0);
+  }
+}

@@ -1,9 +1,9 @@
-// At an optimum, the price that z_flow pays for its losses, half of them at each end, is
+// Each branch has two columns, and loses as much whichever way its power flows:
 //
-//     k price = mu_forward + mu_back + reduced cost - cost        of z_flow, with mu of its rows >= 0
+//     flow = z_pos - z_neg,   losses = k (z_pos + z_neg)
 //
-// Where it is below 0 nobody needs the power, and dear losses do no harm: they keep branches from burning it. How dear
-// they have to be depends on what it costs not to feed in the power.
+// With a direction, one of them is 0. Then every solution is an operation of the grid, if not always the cheapest: a
+// branch that ends without flow may turn, which leaves that solution possible, so that costs never rise.
 
 #include "engine/simulations/opf/linear/branch_losses.hpp"
 
@@ -12,105 +12,91 @@
 
 namespace zelk {
 
-namespace {
-
-constexpr double step_of_cost = 8.0;
-
-/// How often losses have to become dearer to cost more than anything else.
-int corrections_to_dearest(const LpExp& objective) {
-  double most = 1000.0;
-  for (const auto& [column, cost] : objective.coefficients) most = std::max(most, std::abs(cost));
-  return static_cast<int>(std::ceil(std::log(std::min(most, 1e7)) / std::log(step_of_cost)));
-}
-
-}  // namespace
-
-BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, LpExp& objective)
-    : model_(model),
-      objective_(objective),
-      dearest_(corrections_to_dearest(objective)),
-      has_integers_(std::ranges::any_of(model.vars(), [](const LpVarPtr& var) { return var->is_int; })) {
-  for (std::size_t t = 0; t < vars.z_lack.n_rows; ++t) {
-    const auto* lack = std::get_if<LpVarPtr>(&vars.z_lack.at(t, 0).value);
-    if (!lack) continue;
-    Step& step = steps_.emplace_back();
-    step.lack = *lack;
-    for (std::size_t i = 0; i < vars.z_flow.n_cols; ++i) {
-      const auto* z = std::get_if<LpVarPtr>(&vars.z_flow.at(t, i).value);
+BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective) : model_(model) {
+  for (std::size_t t = 0; t < vars.z_pos.n_rows; ++t) {
+    Step step;
+    for (std::size_t i = 0; i < vars.z_pos.n_cols; ++i) {
+      const auto* z = std::get_if<LpVarPtr>(&vars.z_pos.at(t, i).value);
       if (!z) continue;
-      const LpCstPtr& forward = std::get<LpCstPtr>(vars.z_row.at(t, i).value);
-      step.branches.push_back({.z = *z,
-                               .flow = &vars.flows.at(t, i),
-                               .cost = objective.coefficients.find((*z)->idx)->second,
-                               .forward = forward,
-                               .back = model.constraints()[forward->idx + 1]});
+      step.branches.push_back({.way = *z,
+                               .against = vars.z_neg.at(t, i).asVar(),
+                               .row = std::get<LpCstPtr>(vars.z_row.at(t, i).value),
+                               .cost = objective.coefficients.find((*z)->idx)->second});
     }
+    if (!step.branches.empty()) steps_.push_back(std::move(step));
   }
 }
 
 LpResult BranchLosses::find_corner(const std::function<LpResult()>& solve) {
-  const auto set_most = [&](double z, double lack) {
+  const bool has_integers = std::ranges::any_of(model_.vars(), [](const LpVarPtr& var) { return var->is_int; });
+  if (steps_.empty() || has_integers) return LpResult(0, 0);
+  const auto set_rows = [&](LpConstraintType sense, double bound) {
     for (const Step& step : steps_) {
-      model_.set_var_bounds(*step.lack, 0.0, lack);
-      for (const Branch& branch : step.branches) model_.set_var_bounds(*branch.z, 0.0, z);
+      for (const Branch& branch : step.branches) {
+        branch.row->sense = sense;
+        branch.row->val = bound;
+      }
     }
   };
-  if (steps_.empty() || has_integers_) return LpResult(0, 0);
-  set_most(0.0, lp_infinity);
+  set_rows(LpConstraintType::LEQ, lp_infinity);  // which asks for no losses
   LpResult corner = solve();
-  set_most(lp_infinity, 0.0);
+  set_rows(LpConstraintType::EQ, 0.0);
   if (corner.col_in_basis.empty()) return LpResult(0, 0);
-  for (const Step& step : steps_) {
-    corner.col_in_basis[step.lack->idx] = false;
-    for (const Branch& branch : step.branches) {
-      const bool flows_back = branch.flow->eval(corner) < 0.0;
-      corner.col_in_basis[branch.z->idx] = true;
-      corner.row_in_basis[branch.forward->idx] = flows_back;
-      corner.row_in_basis[branch.back->idx] = !flows_back;
+  for (Step& step : steps_) {
+    for (Branch& branch : step.branches) {
+      if (corner.getCstValue(*branch.row) < 0.0) std::swap(branch.way, branch.against);
+      corner.col_in_basis[branch.way->idx] = true;
+      corner.row_in_basis[branch.row->idx] = false;
     }
   }
   return corner;
 }
 
-/// The energy that it loses beyond what its flow asks for, MWh / Sbase: each costs 1 at first.
-double BranchLosses::Branch::burnt(const LpResult& solution) const {
-  return cost * (solution.getPrimal(*z) - std::abs(flow->eval(solution)));
-}
-
-bool BranchLosses::Branch::is_worthless(const LpResult& solution, double present_cost) const {
-  const double mu = -solution.getCstDual(*forward) - solution.getCstDual(*back);
-  return mu + solution.getDual(*z) < present_cost;
-}
-
-void BranchLosses::make_dear(const Step& step, const LpResult& solution) {
-  const double dear = std::pow(step_of_cost, step.corrections);
-  for (const Branch& branch : step.branches) {
-    if (branch.cost == 0.0) continue;
-    const double present_cost = objective_.coefficients.find(branch.z->idx)->second;
-    if (branch.is_worthless(solution, present_cost)) {
-      objective_.addTerm(*branch.z, dear * branch.cost - present_cost);
+// The directions are those of a solution for which burning power was too dear, so that there is one with them.
+bool BranchLosses::give_directions(Step& step, const LpResult& solution) {
+  constexpr double noise = 1e-6;
+  constexpr double first_price = 1e4;  // per MWh, above what power costs behind most congestions
+  constexpr double last_price = 1e8;
+  const bool burns = std::ranges::any_of(step.branches, [&](const Branch& branch) {
+    return std::min(solution.getPrimal(*branch.way), solution.getPrimal(*branch.against)) > noise;
+  });
+  if (!burns && step.price == 0.0) return false;
+  step.has_directions = !burns || step.price >= last_price;
+  step.price = std::max(first_price, 100.0 * step.price);
+  for (Branch& branch : step.branches) {
+    if (solution.getPrimal(*branch.against) > solution.getPrimal(*branch.way)) std::swap(branch.way, branch.against);
+    if (step.has_directions) {
+      model_.set_var_bounds(*branch.against, 0.0, 0.0);
+    } else {
+      detour_cost_.addTerm(*branch.against, step.price * branch.cost);
     }
   }
+  return true;
+}
+
+// Turns branches without flow where that saves costs. Each does so again only once costs have fallen, which they can't
+// do for ever.
+bool BranchLosses::turn(Step& step, const LpResult& solution) {
+  constexpr double worthwhile = 1e-6;
+  constexpr double no_flow = 1e-9;  // less than a line carries beside one almost without impedance
+  const double least_fall = worthwhile * (1.0 + std::abs(solution.objective));
+  bool has_turned = false;
+  for (Branch& branch : step.branches) {
+    const bool pays = solution.getPrimal(*branch.way) <= no_flow && solution.getDual(*branch.against) < -worthwhile;
+    if (!pays || solution.objective > branch.turned_at - least_fall) continue;
+    std::swap(branch.way, branch.against);
+    model_.set_var_bounds(*branch.way, 0.0, lp_infinity);
+    model_.set_var_bounds(*branch.against, 0.0, 0.0);
+    branch.turned_at = solution.objective;
+    has_turned = true;
+  }
+  return has_turned;
 }
 
 std::size_t BranchLosses::correct(const LpResult& solution) {
-  constexpr double noise = 1e-6;
-  std::size_t count = 0;
-  for (Step& step : steps_) {
-    const auto burns = [&](const Branch& branch) { return branch.burnt(solution) > noise; };
-    if (step.corrections > dearest_ || std::ranges::none_of(step.branches, burns)) continue;
-    ++count;
-    step.corrections = has_integers_ ? std::max(step.corrections + 1, dearest_) : step.corrections + 1;
-    if (step.corrections <= dearest_) {
-      make_dear(step, solution);
-      continue;
-    }
-    // Nothing else is left to do with the power: there is no solution, or a very dear one.
-    for (const Branch& branch : step.branches) {
-      model_.set_var_bounds(*branch.z, 0.0, std::abs(branch.flow->eval(solution)));
-    }
-  }
-  return count;
+  detour_cost_ = LpExp();
+  return std::ranges::count_if(
+      steps_, [&](Step& step) { return step.has_directions ? turn(step, solution) : give_directions(step, solution); });
 }
 
 }  // namespace zelk

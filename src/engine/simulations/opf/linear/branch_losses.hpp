@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 
 #include "engine/lp/model.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
@@ -9,45 +10,46 @@ namespace zelk {
 
 /// The losses of the branches in one model.
 ///
-/// Its columns z_flow >= |flow| burn power wherever that is worth less than nothing. A model starts without a care for
-/// that, and makes losses dear where its solution does so.
+/// A branch whose power flows both ways at once loses power that it doesn't carry, and does so wherever power is worth
+/// less than nothing. A model starts without a care for that, and gives its branches directions where its solution
+/// burns power like that.
 class BranchLosses {
  public:
   /// Of a model without losses there are none.
-  BranchLosses(const BranchVars& vars, LpModel& model, LpExp& objective);
+  BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective);
 
   /// Where solving begins: the corner of the answer of `solve` without losses, with each branch losing what its flow
   /// asks for. None for models without losses, and for those with integers.
   LpResult find_corner(const std::function<LpResult()>& solve);
 
-  /// Keeps the solution from burning power. Returns how many steps need another one.
+  /// Keeps the solution from burning power, and costs from being higher than they have to be for that. Returns how many
+  /// steps need another solution.
   std::size_t correct(const LpResult& solution);
+
+  /// What the next solution has to pay for flows against their direction. No answer of the study pays any.
+  const LpExp& detour_cost() const { return detour_cost_; }
 
  private:
   struct Branch {
-    LpVarPtr z;
-    const LpAtom* flow;
-    double cost;       // of z in the objective at first
-    LpCstPtr forward;  // flow <= z
-    LpCstPtr back;     // -flow <= z
-
-    double burnt(const LpResult& solution) const;
-    bool is_worthless(const LpResult& solution, double present_cost) const;
+    LpVarPtr way;      // flows in its direction
+    LpVarPtr against;  // flows against it
+    LpCstPtr row;
+    double cost;                                                 // of its losses, for each of both
+    double turned_at = std::numeric_limits<double>::infinity();  // the objective then
   };
 
   struct Step {
-    LpVarPtr lack;
     std::vector<Branch> branches;
-    int corrections = 0;
+    double price = 0.0;  // of power that it burns
+    bool has_directions = false;
   };
 
-  void make_dear(const Step& step, const LpResult& solution);
+  bool give_directions(Step& step, const LpResult& solution);
+  bool turn(Step& step, const LpResult& solution);
 
   LpModel& model_;
-  LpExp& objective_;
-  const int dearest_;  // corrections
-  const bool has_integers_;
   std::vector<Step> steps_;
+  LpExp detour_cost_;
 };
 
 }  // namespace zelk

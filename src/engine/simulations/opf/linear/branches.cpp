@@ -4,9 +4,9 @@
 //     flow + flow_slack_pos - flow_slack_neg within ± rate      where its loading is monitored
 //     sum of all that enters a bus = 0                          whose dual is the price of the bus
 //
-// With losses, z_flow >= |flow| and losses = k z_flow, half of it drawn at each end. At its rating, a branch loses by
-// that what it should: k = R rate. One that never reaches it, as the equivalent of another grid, has a k of at most R
-// b.
+// With losses, which branch_losses.hpp keeps at k |flow|, half of them is drawn at each end. At its rating, a branch
+// loses by that what it should: k = R rate. One that never reaches it, as the equivalent of another grid, has a k of at
+// most R b.
 
 #include <algorithm>
 #include <cmath>
@@ -34,15 +34,15 @@ LpAtom phase_shift(OpfStep& step, std::size_t i) {
 void add_losses(OpfStep& step, std::size_t i, double b) {
   const PassiveBranchData& branches = step.nc.passive_branch_data;
   BranchVars& vars = step.vars.branch_vars;
-  const LpExp flow = vars.flows.at(step.t, i);
-  const LpVarPtr z = step.add_var("z_flow_", i, 0.0, lp_infinity);
-  vars.z_flow.at(step.t, i) = z;
-  const LpExp enough = z + LpExp(vars.z_lack.at(step.t, 0));
-  vars.z_row.at(step.t, i) = step.add_cst("z_flow_pos_", i, flow - enough <= 0.0);
-  step.add_cst("z_flow_neg_", i, -flow - enough <= 0.0);
   const double rate = branches.rates[i] < unlimited_rate ? step.per_unit(branches.rates[i]) : 1.0;
-  const double R = std::max(branches.R[i], 0.0);  // a winding of several may have less
-  const LpExp losses = R * std::min(rate, std::abs(b)) * LpExp(z);
+  const double k = branches.R[i] * std::min(rate, std::abs(b));
+  if (k <= 0.0) return;  // a winding of several may have less than no resistance
+  const LpVarPtr pos = step.add_var("z_flow_pos_", i, 0.0, lp_infinity);
+  const LpVarPtr neg = step.add_var("z_flow_neg_", i, 0.0, lp_infinity);
+  vars.z_pos.at(step.t, i) = pos;
+  vars.z_neg.at(step.t, i) = neg;
+  vars.z_row.at(step.t, i) = step.add_cst("z_flow_", i, vars.flows.at(step.t, i) - pos + neg == 0.0);
+  const LpExp losses = k * (pos + neg);
   vars.losses.at(step.t, i) = losses;
   step.objective += losses;
   for (const arma::sword bus : {branches.F[i], branches.T[i]}) {
@@ -71,7 +71,6 @@ void add_branches(OpfStep& step) {
   const PassiveBranchData& branches = step.nc.passive_branch_data;
   BranchVars& vars = step.vars.branch_vars;
   const arma::vec b = compute_linear_susceptances(branches, step.nc.active_branch_data.tap_module);
-  if (step.options.add_losses_approximation) vars.z_lack.at(step.t, 0) = step.add_var("z_lack_", 0, 0.0, 0.0);
   for (std::size_t i = 0; i < branches.nelm; ++i) {
     vars.rates(step.t, i) = branches.rates[i];
     if (!branches.active[i]) continue;

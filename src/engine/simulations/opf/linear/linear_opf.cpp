@@ -227,7 +227,7 @@ struct GroupModel {
       const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
       const std::size_t burning = losses.correct(result) + separate_charging(result, vars.battery_vars, model);
       if (broken + burning == 0) return result;
-      model.minimize(objective);
+      model.minimize(objective + losses.detour_cost());
     }
   }
 };

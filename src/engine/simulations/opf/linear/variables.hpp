@@ -61,10 +61,10 @@ struct BatteryVars : GenerationVars {
 };
 
 struct BranchVars {
-  LpMat flows;   // from end to to end
-  LpMat z_flow;  // at least the size of the flow
-  LpMat z_row;   // the row that says so where power flows from end to end; the next row is that of the other way
-  LpMat z_lack;  // of the whole step: what z_flow may fall short of that
+  LpMat flows;  // from end to to end
+  LpMat z_pos;  // of those with losses: what flows from end to end
+  LpMat z_neg;  // and back
+  LpMat z_row;  // the row that says what both make together
   LpMat losses;
   LpMat flow_slack_pos;
   LpMat flow_slack_neg;
@@ -74,9 +74,9 @@ struct BranchVars {
 
   BranchVars(std::size_t nt, std::size_t n)
       : flows(nt, n),
-        z_flow(nt, n),
+        z_pos(nt, n),
+        z_neg(nt, n),
         z_row(nt, n),
-        z_lack(nt, 1),
         losses(nt, n),
         flow_slack_pos(nt, n),
         flow_slack_neg(nt, n),
