@@ -20,21 +20,35 @@ double worst_excess(const MultiCircuit& grid, const OptimalPowerFlowResults& res
   return worst;
 }
 
+/// Of energy and of what goes beyond limits. A solver counts more than that for overloads.
+double cost_of(const MultiCircuit& grid, const OptimalPowerFlowResults& results) {
+  double cost = results.system_total_energy_cost[0] + arma::accu(results.overloads_cost);
+  for (std::size_t i = 0; i < grid.buses.size(); ++i) {
+    const Bus& bus = *grid.buses[i];
+    const double Vm = std::abs(results.voltage(i, 0));
+    cost += 1e4 * (bus.Vm_cost + 0.1) * std::max({Vm - bus.vmax, bus.vmin - Vm, 0.0});
+  }
+  return cost;
+}
+
 }  // namespace
 
-TEST_CASE("whoever finds no operation within the limits finds none without excess either") {
+TEST_CASE("limits are exceeded where nothing keeps them all, or where that is cheaper") {
   const RandomGridKinds kinds[] = {{}, {.taps = true}, {.links = true}, {.converters = true}, {true, true, true}};
   int solved = 0;
   for (unsigned seed = 1000; seed < 1200; ++seed) {
     CAPTURE(seed);
     const RandomOperation random(seed, kinds[seed % std::size(kinds)]);
-    if (nonlinear_optimal_power_flow(random.grid, {.ips_tolerance = 1e-7}).converged[0]) {
-      ++solved;
-      continue;
-    }
+    const OptimalPowerFlowResults within = nonlinear_optimal_power_flow(random.grid, {.ips_tolerance = 1e-7});
     const OptimalPowerFlowResults beyond =
         nonlinear_optimal_power_flow(random.grid, {.acopf_mode = AcOpfMode::ACOPFslacks, .ips_tolerance = 1e-7});
-    if (beyond.converged[0]) CHECK(worst_excess(random.grid, beyond) > 1e-4);
+    if (within.converged[0]) {
+      ++solved;
+      REQUIRE(beyond.converged[0]);
+      CHECK(cost_of(random.grid, beyond) < 1.0001 * within.system_total_energy_cost[0] + 0.1);
+    } else if (beyond.converged[0]) {
+      CHECK(worst_excess(random.grid, beyond) > 1e-4);
+    }
   }
   CHECK(solved > 180);
 }

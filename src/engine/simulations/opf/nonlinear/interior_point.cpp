@@ -37,7 +37,7 @@ namespace {
 
 constexpr double step_fraction = 0.99995;  // of the way to the nearest bound
 constexpr int patience = 20;               // iterations without progress
-constexpr int patience_when_steady = 40;
+constexpr int patience_when_slow = 40;
 constexpr double steadying_curvature = 1e-6;
 
 double max_abs(const arma::vec& v) { return v.empty() ? 0.0 : arma::abs(v).max(); }
@@ -103,9 +103,11 @@ InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& setti
   problem.evaluate(at_.x, values_);
   // On the steady way limits that hold are met exactly from the start, so that no step leads x far beyond them.
   const double nearest = settings.warm_start ? 0.01 : settings.steady ? 0.1 : 1.0;
-  at_.gamma = values_.h.empty() ? 0.0 : settings.steady ? 0.1 : 1.0;
+  // Where limits have a price, mu has to come near it while they are still some units away.
+  at_.gamma = values_.h.empty() ? 0.0 : std::max(3.0 * settings.price, settings.steady ? 0.1 : 1.0);
   at_.z = arma::clamp(-values_.h, nearest, arma::datum::inf);
-  at_.mu = settings.warm_start || settings.steady ? at_.gamma / at_.z : arma::vec(at_.z.n_elem, arma::fill::ones);
+  const bool is_centred = settings.warm_start || settings.steady || settings.price > 0.0;
+  at_.mu = is_centred ? at_.gamma / at_.z : arma::vec(at_.z.n_elem, arma::fill::ones);
   at_.lam.zeros(values_.g.n_elem);
   problem.differentiate(at_.x, at_.lam, at_.mu, slopes_);
   newton_.emplace(slopes_);
@@ -163,7 +165,8 @@ IpsResult InteriorPoint::run() {
     }
     if (at_.converged) break;
     if (at_.iterations >= settings_.max_iterations) at_.failure = "it has reached its limit of iterations";
-    if (at_.iterations >= least_error_at + (settings_.steady ? patience_when_steady : patience)) {
+    const bool is_slow = settings_.steady || settings_.price > 0.0;
+    if (at_.iterations >= least_error_at + (is_slow ? patience_when_slow : patience)) {
       at_.failure = "it makes no progress";
     }
     f_before = values_.f;

@@ -9,6 +9,7 @@ struct IpsSettings {
   double tolerance = 1e-4;
   int verbose = 0;          // above 1: a line for each iteration
   bool warm_start = false;  // the start lies near the solution
+  double price = 0.0;       // the highest at which limits may be exceeded
 
   // For programs that resist the fast way. Where many solutions lie side by side, `steady` finds one of them.
   bool steady = false;

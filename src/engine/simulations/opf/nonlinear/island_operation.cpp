@@ -51,12 +51,6 @@ PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettin
   return solve_persistently(problem, settings, problem.start());
 }
 
-/// Solves a problem whose solution is near.
-PersistentResult solve_near(NonlinearProgram& problem, IpsSettings settings, const arma::vec& start) {
-  settings.warm_start = true;
-  return solve_persistently(problem, settings, start);
-}
-
 /// Transformers in a ring can drive a current round it, which turns a flow away or burns power that nobody takes. Where
 /// their taps agree no slope tells of it, as losses rise with the square of what the taps differ by. Here they differ.
 /// Nothing where no tap is free.
@@ -102,6 +96,25 @@ Solved solve_with_exact_currents(NonlinearOpfProblem& problem, const IpsSettings
   return {std::move(exact), std::move(result)};
 }
 
+/// The cheapest operation within the limits of the model, or beyond them at their prices where it has excesses.
+Solved solve_model(OpfModel model, IpsSettings settings, const std::optional<OpfPoint>& given, bool is_solution) {
+  constexpr double noise = 1e-4;  // losses of converters at rest
+  settings.price = model.dearest_excess;
+  auto problem = std::make_unique<NonlinearOpfProblem>(std::move(model));
+  PersistentResult result = solve_from_starts(*problem, settings, given, is_solution);
+  if (!result.breaches.is_empty()) {
+    if (const auto other_start = start_with_taps_apart(problem->model())) {
+      problem->start_at(*other_start);
+      PersistentResult other = solve_persistently(*problem, settings, problem->start());
+      if (other.converged) result = std::move(other);
+    }
+  }
+  if (result.converged && problem->false_losses_at(result.x) > noise) {
+    return solve_with_exact_currents(*problem, settings, result.x);
+  }
+  return {std::move(problem), std::move(result)};
+}
+
 void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
   constexpr std::size_t most = 10;
   constexpr double noise = 0.01;  // of the largest breach
@@ -121,32 +134,21 @@ void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& re
 
 IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPowerFlowOptions& options,
                                 const std::optional<arma::cx_vec>& S0, Logger& logger) {
-  constexpr double dear = 100.0;
-  constexpr double noise = 1e-4;  // losses of converters at rest
   const IpsSettings settings = solver_settings(island, options);
-  OpfModel model = make_opf_model(island, options);
+  OpfModel model = make_opf_model(island, options, true);
   const std::optional<OpfPoint> given = find_start(model, options, S0);
-  auto problem = std::make_unique<NonlinearOpfProblem>(std::move(model));
+  auto [problem, result] = solve_model(std::move(model), settings, given, options.acopf_pf_converged);
 
-  const bool may_exceed = !problem->model().voltage_excesses.empty();
-  if (may_exceed) problem->charge_voltage_excess(dear);
-  PersistentResult result = solve_from_starts(*problem, settings, given, options.acopf_pf_converged);
-  if (may_exceed && !(result.converged && problem->suits_own_prices(result.mu))) {
-    problem->charge_voltage_excess(1.0);
-    result = result.converged ? solve_near(*problem, settings, result.x)
-                              : solve_persistently(*problem, settings, problem->start());
-  }
-
-  if (!result.breaches.is_empty()) {
-    if (const auto other_start = start_with_taps_apart(problem->model())) {
-      problem->start_at(*other_start);
-      PersistentResult other = solve_persistently(*problem, settings, problem->start());
-      if (other.converged) result = std::move(other);
+  // Limits are exceeded where that is cheaper than to keep them, or where nothing keeps them all.
+  const bool may_exceed = options.acopf_mode == AcOpfMode::ACOPFslacks;
+  if (may_exceed && !(result.converged && problem->suits_prices(result.mu))) {
+    const bool is_near = result.converged || !result.breaches.is_empty();
+    const std::optional<OpfPoint> start = is_near ? problem->point_at(result.x) : given;
+    auto [beyond, other] = solve_model(make_opf_model(island, options), settings, start, false);
+    if (!result.converged || (other.converged && beyond->cost_at(other.x) < problem->cost_at(result.x))) {
+      problem = std::move(beyond);
+      result = std::move(other);
     }
-  }
-
-  if (result.converged && problem->false_losses_at(result.x) > noise) {
-    std::tie(problem, result) = solve_with_exact_currents(*problem, settings, result.x);
   }
   if (!result.converged) tell_failure(*problem, result, logger);
   return {.point = problem->point_at(result.x),

@@ -96,17 +96,25 @@ void NonlinearOpfProblem::start_at(const OpfPoint& point) {
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) cover(model_.bounds[i].excess, values.h[first_bound_ + i]);
 }
 
-void NonlinearOpfProblem::charge_voltage_excess(double factor) {
-  for (const OpfIndex excess : model_.voltage_excesses) cost_1_[excess] = factor * model_.cost_1[excess];
-}
-
-bool NonlinearOpfProblem::suits_own_prices(const arma::vec& mu) const {
-  constexpr double nearly = 1.001;
+bool NonlinearOpfProblem::suits_prices(const arma::vec& mu) const {
+  const auto suits = [&](double price, arma::uword limit) {
+    constexpr double nearly = 1.001;
+    return !(price > 0.0) || mu(limit) <= nearly * price;
+  };
+  for (const OpfBranch& branch : model_.branches) {
+    const OpfIndex limit = 2 * branch.limit;
+    if (branch.limit >= 0 && !(suits(branch.price, limit) && suits(branch.price, limit + 1))) return false;
+  }
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
-    const OpfIndex excess = model_.bounds[i].excess;
-    if (excess >= 0 && mu(first_bound_ + i) > nearly * model_.cost_1[excess]) return false;
+    if (!suits(model_.bounds[i].price, first_bound_ + i)) return false;
   }
   return true;
+}
+
+double NonlinearOpfProblem::cost_at(const arma::vec& x) {
+  NlpFunctionValues values;
+  evaluate(x, values);
+  return values.f;
 }
 
 void NonlinearOpfProblem::charge_currents(double price) {

@@ -27,11 +27,10 @@ class NonlinearOpfProblem : public NonlinearProgram {
   /// Starts from this operation, as far as it is left to the solver.
   void start_at(const OpfPoint& point);
 
-  /// Makes it this many times as dear to leave the voltage limits as the buses say. Their own prices leave a solver
-  /// free to wander off: a first solution at a hundred times as much leads to the one that is asked for.
-  void charge_voltage_excess(double factor);
-  /// Whether a solution with these multipliers of h is one at the buses' own prices too: no limit is worth more.
-  bool suits_own_prices(const arma::vec& mu) const;
+  /// Whether no limit is worth more than it costs to exceed it, where mu are the multipliers of h.
+  bool suits_prices(const arma::vec& mu) const;
+  /// The objective.
+  double cost_at(const arma::vec& x);
 
   /// Puts a price on the currents of converters, in units of the objective, so that they burn no power at any gain.
   void charge_currents(double price);

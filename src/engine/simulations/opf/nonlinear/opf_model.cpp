@@ -23,10 +23,11 @@ struct Limits {
 
 class ModelBuilder {
  public:
-  ModelBuilder(const NumericalCircuit& island, const OptimalPowerFlowOptions& options)
+  ModelBuilder(const NumericalCircuit& island, const OptimalPowerFlowOptions& options, bool within_limits)
       : island_(island),
         Sbase_(island.Sbase),
-        may_exceed_(options.acopf_mode == AcOpfMode::ACOPFslacks),
+        has_prices_(options.acopf_mode == AcOpfMode::ACOPFslacks),
+        may_exceed_(has_prices_ && !within_limits),
         limits_apparent_power_(options.ips_control_q_limits) {
     model_.island = &island;
     const std::size_t n_buses = island.bus_data.nbus;
@@ -69,7 +70,8 @@ class ModelBuilder {
 
   /// What goes beyond a limit, at a price; -1 where nothing may.
   OpfIndex add_excess(const OpfSubject& subject, double cost) {
-    if (!(cost > 0.0)) return -1;
+    if (!may_exceed_ || !(cost > 0.0)) return -1;
+    model_.dearest_excess = std::max(model_.dearest_excess, cost);
     const OpfIndex excess = add_variable(subject, cost);
     model_.bounds.push_back({.variable = excess, .sign = -1.0, .value = 0.0});
     return excess;
@@ -77,7 +79,7 @@ class ModelBuilder {
 
   void add_bound(const OpfSubject& subject, OpfIndex variable, double sign, double value, double excess_cost) {
     if (!std::isfinite(value)) return;
-    model_.bounds.push_back({variable, sign, value, add_excess(subject, excess_cost)});
+    model_.bounds.push_back({variable, sign, value, excess_cost, add_excess(subject, excess_cost)});
   }
 
   /// Leaves the quantity to the solver, unless its limits leave no choice.
@@ -140,23 +142,25 @@ class ModelBuilder {
   }
 
   void add_buses() {
+    constexpr double collapsed = 0.5;  // of the least voltage: no price makes that an operation
     const BusData& buses = island_.bus_data;
     refer_angles();
     auto next_row = static_cast<OpfIndex>(buses.nbus);
     for (std::size_t i = 0; i < buses.nbus; ++i) {
       model_.Q_row.push_back(buses.is_dc[i] ? -1 : next_row++);
       // A bus without a sensible limit has none.
-      Limits limits{.excess_cost = may_exceed_ ? buses.cost_v[i] + 0.1 : 0.0};
+      Limits limits{.excess_cost = has_prices_ ? buses.cost_v[i] + 0.1 : 0.0};
       if (buses.Vmin[i] > 0.0) limits.lower = buses.Vmin[i];
       if (buses.Vmax[i] > 0.0) limits.upper = buses.Vmax[i];
       double& Vm = model_.start.Vm[i];
       Vm = std::isfinite(limits.lower + limits.upper) ? (limits.lower + limits.upper) / 2.0 : 1.0;
-      choose(Vm, model_.variable.Vm[i], limits, {"voltage of bus", &buses.names, i});
+      const OpfSubject voltage{"voltage of bus", &buses.names, i};
+      choose(Vm, model_.variable.Vm[i], limits, voltage);
+      if (may_exceed_ && model_.variable.Vm[i] >= 0) {
+        add_bound(voltage, model_.variable.Vm[i], -1.0, collapsed * limits.lower, 0.0);
+      }
     }
     model_.n_balances = next_row;
-    for (const OpfBound& bound : model_.bounds) {
-      if (bound.excess >= 0) model_.voltage_excesses.push_back(bound.excess);
-    }
     find_start_angles();
   }
 
@@ -202,11 +206,11 @@ class ModelBuilder {
     for (OpfBranch& branch : model_.branches) {
       const std::size_t k = branch.element;
       if (!data.monitor_loading[k] || !(data.rates[k] < unlimited_rate)) continue;
-      const double cost = may_exceed_ ? data.overload_cost[k] + 0.1 : 0.0;
       branch.limit = static_cast<OpfIndex>(model_.n_flow_limits++);
       branch.rating2 = std::pow(data.rates[k] / Sbase_, 2);
-      branch.excess_f = add_excess({"overload of branch", &data.names, k}, cost);
-      branch.excess_t = add_excess({"overload of branch", &data.names, k}, cost);
+      if (has_prices_) branch.price = data.overload_cost[k] + 0.1;
+      branch.excess_f = add_excess({"overload of branch", &data.names, k}, branch.price);
+      branch.excess_t = add_excess({"overload of branch", &data.names, k}, branch.price);
     }
   }
 
@@ -310,7 +314,7 @@ class ModelBuilder {
         const OpfSubject current{"current of converter", &data.names, k};
         Limits limits;
         if (is_rated) {
-          limits = {.upper = rating, .excess_cost = may_exceed_ ? opf_cost_scale * excess_cost : 0.0};
+          limits = {.upper = rating, .excess_cost = has_prices_ ? opf_cost_scale * excess_cost : 0.0};
           converter.rest = std::min(converter.rest, rating / 100.0);
         }
         start.I_vsc[k] = 0.1;
@@ -326,6 +330,7 @@ class ModelBuilder {
 
   const NumericalCircuit& island_;
   const double Sbase_;
+  const bool has_prices_;
   const bool may_exceed_;
   const bool limits_apparent_power_;
   OpfModel model_;
@@ -335,8 +340,8 @@ class ModelBuilder {
 
 }  // namespace
 
-OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
-  return ModelBuilder(island, options).build();
+OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options, bool within_limits) {
+  return ModelBuilder(island, options, within_limits).build();
 }
 
 }  // namespace zelk

@@ -55,6 +55,7 @@ struct OpfBound {
   OpfIndex variable;
   double sign;
   double value;
+  double price = 0.0;  // of an excess; 0: the limit holds
   OpfIndex excess = -1;
 };
 
@@ -71,6 +72,7 @@ struct OpfBranch {
   // |Sf|² <= rating² + excess_f, and the same for St
   OpfIndex limit = -1;  // its place among the limited branches
   double rating2 = 0.0;
+  double price = 0.0;  // of an excess, as above
   OpfIndex excess_f = -1;
   OpfIndex excess_t = -1;
 };
@@ -98,7 +100,7 @@ struct OpfModel {
   arma::vec cost_1;  // of each variable x: cost_1 x + cost_2 x²
   arma::vec cost_2;
   double fixed_cost = 0.0;
-  std::vector<OpfIndex> voltage_excesses;  // beyond the limits of buses
+  double dearest_excess = 0.0;  // the highest price of the excesses; 0: all limits hold
 
   std::vector<OpfIndex> Q_row;  // of the reactive power balance of each bus
   std::vector<OpfBranch> branches;
@@ -123,6 +125,8 @@ struct OpfModel {
 /// The objective counts a cost per hour this much.
 inline constexpr double opf_cost_scale = 1e-4;
 
-OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options);
+/// Within the limits there are no excesses, but their prices still tell what each limit is worth at most.
+OpfModel make_opf_model(const NumericalCircuit& island, const OptimalPowerFlowOptions& options,
+                        bool within_limits = false);
 
 }  // namespace zelk

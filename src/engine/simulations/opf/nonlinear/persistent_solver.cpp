@@ -34,11 +34,13 @@ PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings
   if (!nearest.converged) return result;
   const arma::vec breaches = relaxed.breaches(nearest.x);
   if (!breaches.is_empty() && breaches.max() > noise) {
+    result.x = relaxed.variables(nearest.x);
     result.breaches = breaches;
     return result;
   }
   IpsSettings near = settings;
   near.warm_start = true;
+  near.price = 0.0;
   return {solve_carefully(problem, near, relaxed.variables(nearest.x)), {}};
 }
 

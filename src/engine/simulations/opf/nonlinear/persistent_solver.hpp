@@ -5,7 +5,8 @@
 namespace zelk {
 
 struct PersistentResult : IpsResult {
-  /// By how much each limit has to give way where the program has no solution; empty where nobody knows.
+  /// By how much each limit has to give way where the program has no solution, as it does at x; empty where nobody
+  /// knows.
   arma::vec breaches;
 };
 
