@@ -126,6 +126,31 @@ TEST_CASE("a model with integers too is either unbounded or infeasible") {
   CHECK(model.solve().status == LpStatus::INFEASIBLE);
 }
 
+TEST_CASE("integers without bounds that fit nowhere are infeasible") {
+  for (const double lower : {-lp_infinity, 0.0}) {
+    CAPTURE(lower);
+    LpModel model;
+    const LpVarPtr a = model.add_int("a", lower);
+    const LpVarPtr b = model.add_int("b");
+    model.add_cst(2.0 * a + 2.0 * b == 1.0);
+    if (lower == 0.0) model.minimize(a);
+    CHECK(model.solve().status == LpStatus::INFEASIBLE);
+  }
+}
+
+TEST_CASE("a model is unbounded though its integers have bounds") {
+  LpModel model;
+  const LpVarPtr a = model.add_bin("a");
+  const LpVarPtr x = model.add_var("x");
+  const LpVarPtr y = model.add_var("y", 0.0, 10.0);
+  const LpVarPtr z = model.add_var("z", -lp_infinity, 10.0);
+  model.add_cst(x - a <= 1.0);
+  model.add_cst(a + z >= 1.0);
+  model.add_cst(2.0 * y - z >= 1.0);
+  model.minimize(x - a - y - z);
+  CHECK(model.solve().status == LpStatus::UNBOUNDED);
+}
+
 TEST_CASE("random models are answered with an optimum and its prices, wherever solving begins") {
   std::mt19937 random(16);
   const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };

@@ -324,10 +324,12 @@ void add_prices(LpResult& result, const LpModel& model, Highs& highs) {
   }
 }
 
-/// HiGHS may leave open whether a model with integers is unbounded or infeasible. Without costs it is one or neither.
+/// A model with integers whose relaxation is unbounded is so itself, or infeasible. Without costs it is one or neither.
 HighsModelStatus settled_status(Highs& highs) {
   const HighsModelStatus status = highs.getModelStatus();
-  if (status != HighsModelStatus::kUnboundedOrInfeasible) return status;
+  const bool is_open = status == HighsModelStatus::kUnboundedOrInfeasible ||
+                       (status == HighsModelStatus::kUnbounded && highs.getLp().isMip());
+  if (!is_open) return status;
   const std::vector<double> no_costs(highs.getLp().num_col_);
   highs.changeColsCost(0, highs.getLp().num_col_ - 1, no_costs.data());
   run_highs(highs);

@@ -66,6 +66,16 @@ void round_integer_bounds(Highs& highs) {
   highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), lower.data(), upper.data());
 }
 
+/// Whether a column without end lowers the cost. No other model is unbounded.
+bool may_be_unbounded(const HighsLp& lp) {
+  const double sign = lp.sense_ == ObjSense::kMinimize ? 1.0 : -1.0;
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const double cost = sign * lp.col_cost_[column];
+    if (cost != 0.0 && std::isinf(cost > 0.0 ? lp.col_lower_[column] : lp.col_upper_[column])) return true;
+  }
+  return false;
+}
+
 HighsStatus run_without_presolve(Highs& highs) {
   const HighsOptions before = highs.getOptions();
   highs.setOptionValue("presolve", "off");
@@ -88,9 +98,34 @@ HighsStatus run_without_presolve(Highs& highs) {
   return status;
 }
 
+/// Branching may never end, or end the process, where the model is unbounded or integers without bounds fit nowhere.
+/// The relaxation tells the first. Presolve tells the second: it errs with optima alone, and its simplest rules, which
+/// can't be switched off, do.
+bool has_no_optimum(Highs& highs) {
+  constexpr int optional_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
+  const HighsLp& lp = highs.getLp();
+  if (may_be_unbounded(lp)) {
+    highs.setOptionValue("solve_relaxation", true);
+    run_without_presolve(highs);
+    highs.setOptionValue("solve_relaxation", false);
+    if (highs.getModelStatus() != HighsModelStatus::kOptimal) return true;
+  }
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const bool has_end = std::isfinite(lp.col_lower_[column]) && std::isfinite(lp.col_upper_[column]);
+    if (lp.integrality_[column] != HighsVarType::kInteger || has_end) continue;
+    const HighsInt rules_off = highs.getOptions().presolve_rule_off;
+    highs.setOptionValue("presolve_rule_off", optional_rules);
+    highs.presolve();
+    highs.setOptionValue("presolve_rule_off", rules_off);
+    return highs.getModelPresolveStatus() == HighsPresolveStatus::kInfeasible;
+  }
+  return false;
+}
+
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
 HighsStatus run_with_integers(Highs& highs) {
   round_integer_bounds(highs);
+  if (has_no_optimum(highs)) return HighsStatus::kOk;
   const HighsStatus status = run_without_presolve(highs);
   const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
   const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt;
