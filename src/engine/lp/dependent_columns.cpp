@@ -172,6 +172,8 @@ class Elimination {
     if (smaller->columns.empty()) return Answer{smaller->values, smaller->lp.offset_};
     Highs highs;
     set_quiet(highs, relaxation_.getOptions().threads);
+    // Around its few integers these take longer than they save.
+    for (const char* search : {"mip_heuristic_run_rins", "mip_heuristic_run_rens"}) highs.setOptionValue(search, false);
     highs.passModel(smaller->lp);
     if (!start_.empty()) {
       HighsSolution start;

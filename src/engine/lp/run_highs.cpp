@@ -7,12 +7,12 @@
 
 #include "engine/core/interrupt.hpp"
 #include "engine/lp/branch_on_integers.hpp"
-#include "engine/lp/search_near_root.hpp"
 
 namespace zelk {
 namespace {
 
 constexpr double integer_tolerance = 1e-6;
+constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 bool presolve_errs_with_integers(const Highs& highs) { return highs.versionMajor() == 1 && highs.versionMinor() < 15; }
 
@@ -24,27 +24,14 @@ void allow_thread_count(const Highs& highs) {
   threads = highs.getOptions().threads;
 }
 
-/// Ends the run once the user wants so, and lets `search` help it.
-void answer_calls(Highs& highs, SearchNearRoot* search = nullptr) {
-  highs.setCallback(
-      [search](int call, const std::string&, const HighsCallbackOutput* output, HighsCallbackInput* input, void*) {
-        if (call == kCallbackMipGetCutPool) {
-          search->run(*output);
-        } else if (call == kCallbackMipUserSolution) {
-          // Before the root is done with, HiGHS ends the process at an answer that is the best one.
-          if (output->external_solution_query_origin != kExternalMipSolutionQueryOriginBeforeDive) return;
-          input->user_solution = search->take();
-          input->user_has_solution = !input->user_solution.empty();
-        } else {
-          input->user_interrupt = is_interrupted();
-        }
-      });
+/// Ends the run once the user wants so.
+void hear_the_user(Highs& highs) {
+  highs.setCallback([](int, const std::string&, const HighsCallbackOutput*, HighsCallbackInput* input, void*) {
+    input->user_interrupt = is_interrupted();
+  });
   highs.startCallback(kCallbackSimplexInterrupt);
   highs.startCallback(kCallbackIpmInterrupt);
   highs.startCallback(kCallbackMipInterrupt);
-  for (const HighsCallbackType call : {kCallbackMipGetCutPool, kCallbackMipUserSolution}) {
-    search ? highs.startCallback(call) : highs.stopCallback(call);
-  }
 }
 
 /// Without presolve HiGHS aborts at fractional bounds of an integer column.
@@ -85,14 +72,9 @@ HighsStatus run_without_presolve(Highs& highs) {
   if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
   highs.setOptionValue("mip_heuristic_run_feasibility_jump", false);  // which may read beyond its arrays
   highs.setOptionValue("mip_detect_symmetry", false);  // takes longer than it saves, and hears no user meanwhile
-  // These solve smaller models with the presolve that errs, and that may end the process.
-  highs.setOptionValue("mip_heuristic_run_rins", false);
-  highs.setOptionValue("mip_heuristic_run_rens", false);
-  highs.setOptionValue("mip_heuristic_run_root_reduced_cost", false);
-  SearchNearRoot search(highs.getLp(), highs.getOptions());
-  answer_calls(highs, highs.getLp().isMip() ? &search : nullptr);
+  // Searches for good answers presolve smaller models, where other rules may end the process.
+  highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
   const HighsStatus status = highs.run();
-  answer_calls(highs);
   highs.passOptions(before);
   check_interrupt();
   return status;
@@ -102,7 +84,6 @@ HighsStatus run_without_presolve(Highs& highs) {
 /// The relaxation tells the first. Presolve tells the second: it errs with optima alone, and its simplest rules, which
 /// can't be switched off, do.
 bool has_no_optimum(Highs& highs) {
-  constexpr int optional_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
   const HighsLp& lp = highs.getLp();
   if (may_be_unbounded(lp)) {
     highs.setOptionValue("solve_relaxation", true);
@@ -114,7 +95,7 @@ bool has_no_optimum(Highs& highs) {
     const bool has_end = std::isfinite(lp.col_lower_[column]) && std::isfinite(lp.col_upper_[column]);
     if (lp.integrality_[column] != HighsVarType::kInteger || has_end) continue;
     const HighsInt rules_off = highs.getOptions().presolve_rule_off;
-    highs.setOptionValue("presolve_rule_off", optional_rules);
+    highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
     highs.presolve();
     highs.setOptionValue("presolve_rule_off", rules_off);
     return highs.getModelPresolveStatus() == HighsPresolveStatus::kInfeasible;
@@ -136,18 +117,11 @@ HighsStatus run_with_integers(Highs& highs) {
 
 }  // namespace
 
-void prepare_part(Highs& highs, const HighsOptions& options, double seconds_gone) {
-  highs.passOptions(options);
-  highs.setOptionValue("output_flag", false);
-  highs.setOptionValue("time_limit", std::max(0.0, options.time_limit - seconds_gone));
-  answer_calls(highs);
-}
-
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
   highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
-  answer_calls(highs);
+  hear_the_user(highs);
   if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) return run_with_integers(highs);
   const HighsStatus status = highs.run();
   check_interrupt();

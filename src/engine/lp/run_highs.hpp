@@ -15,8 +15,4 @@ namespace zelk {
 /// A model with integers must have no row without any bound, at which HiGHS ends the process.
 HighsStatus run_highs(Highs& highs);
 
-/// For whoever solves a part of a model while `run_highs` solves all of it: its options, and an end when the user or
-/// the time limit wants one.
-void prepare_part(Highs& highs, const HighsOptions& options, double seconds_gone);
-
 }  // namespace zelk

@@ -752,6 +752,16 @@ TEST_CASE("Loads are shed at their price, and generation that nobody can take is
   CHECK(series(results.bus_shadow_prices) == "1000 10 -1200");
 }
 
+TEST_CASE("Without a network loads of the same price shed the same share") {
+  MultiCircuit grid = one_bus({100.0});
+  add_load(grid, {.bus = grid.buses[0], .P = 50.0, .Cost = 1000.0});
+  add_load(grid, {.bus = grid.buses[0], .P = 10.0, .Cost = 2000.0});
+  add_generator(grid, {.bus = grid.buses[0], .Pmax = 130.0, .Cost = 10.0});
+  const auto results = optimal_power_flow(grid, {.zonal_grouping = ZonalGrouping::All});
+  CHECK(at_step(results.load_shedding) == "20 10 0");
+  CHECK(results.system_total_energy_cost[0] == Approx(130 * 10 + 30 * 1000));
+}
+
 TEST_CASE("Loads and shunts draw what the DC power flow gives them") {
   MultiCircuit grid = one_bus({10.0});
   add_generator(grid, {.bus = grid.buses[0], .vset = 1.1});

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <complex>
+#include <map>
 
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -35,13 +36,22 @@ std::vector<bool> find_live_buses(const NumericalCircuit& nc) {
 void add_loads(OpfStep& step) {
   const LoadData& loads = step.nc.load_data;
   LoadVars& vars = step.vars.load_vars;
+  std::map<std::pair<double, bool>, LpVarPtr> shares;  // that loads of one price shed where no network tells them apart
+  const auto shedding_of = [&](std::size_t i, double D) -> LpAtom {
+    if (step.options.zonal_grouping == ZonalGrouping::NoGrouping) {
+      return step.add_var("load_shedding_", i, 0.0, std::abs(D));
+    }
+    LpVarPtr& share = shares[{loads.cost[i], D > 0.0}];
+    if (!share) share = step.add_var("load_shedding_", i, 0.0, 1.0);
+    return std::abs(D) * LpExp(share);
+  };
   for (std::size_t i = 0; i < loads.nelm; ++i) {
     if (!loads.active[i]) continue;
     const double V = std::abs(step.nc.bus_data.Vbus[loads.bus_idx[i]]);
     const double D = step.per_unit(loads.S[i].real() + loads.I[i].real() * V + loads.Y[i].real() * V * V);
     vars.p.at(step.t, i) = D;
     if (D != 0.0) {
-      const LpVarPtr shedding = step.add_var("load_shedding_", i, 0.0, std::abs(D));
+      const LpAtom shedding = shedding_of(i, D);
       vars.shedding.at(step.t, i) = shedding;
       vars.p.at(step.t, i) = D > 0.0 ? D - LpExp(shedding) : D + LpExp(shedding);
       LpExp cost = loads.cost[i] * LpExp(shedding);
