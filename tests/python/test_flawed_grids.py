@@ -72,6 +72,20 @@ def test_an_operation_needs_the_limits_of_its_units(limit):
         pz.nonlinear_optimal_power_flow(grid, t_idx=1)
 
 
+@pytest.mark.parametrize("study", [pz.optimal_power_flow, pz.nonlinear_optimal_power_flow])
+@pytest.mark.parametrize("what", ["module", "phase"])
+def test_a_tap_that_regulates_needs_its_range(what, study):
+    grid = village(nt=1)
+    limits = {f"tap_{what}_min": NAN, f"tap_{what}_max": NAN}
+    transformer = pz.Transformer2W(nt=1, bus_from=grid.buses[0], bus_to=grid.buses[1], name="gate", x=0.1, **limits)
+    grid.add_transformer(transformer)
+    assert study(grid).converged.tolist() == [1]
+    modes = {"module": pz.TapModuleControl.Vm, "phase": pz.TapPhaseControl.Pf}
+    getattr(transformer, f"tap_{what}_control_mode").fill(modes[what])
+    with pytest.raises(ValueError, match="'gate' has no number as its tap_.*_min at time step 0"):
+        study(grid)
+
+
 @pytest.mark.parametrize("follows_angles", [False, True])
 def test_a_power_flow_asks_for_no_rating_of_a_link(follows_angles):
     grid = village(nt=1)

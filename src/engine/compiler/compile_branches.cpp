@@ -127,11 +127,7 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   ActiveBranchData& data = c.circuit.active_branch_data;
   data.is_controlled[k] = 1;
   data.tap_module[k] = c.at(branch.tap_module);
-  data.tap_module_min[k] = branch.tap_module_min;
-  data.tap_module_max[k] = branch.tap_module_max;
   data.tap_angle[k] = c.at(branch.tap_phase);
-  data.tap_angle_min[k] = branch.tap_phase_min;
-  data.tap_angle_max[k] = branch.tap_phase_max;
   data.Pset[k] = c.at(branch.Pset) / c.grid.Sbase;
   data.Qset[k] = c.at(branch.Qset) / c.grid.Sbase;
   data.vset[k] = c.at(branch.vset);
@@ -144,6 +140,14 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
                              device_type_to_text(branch.device_type));
     }
   }
+  // A tap that stands still needs no range.
+  const auto range_end = [](double given, bool moves, double tap) { return moves || !std::isnan(given) ? given : tap; };
+  const bool moves_module = data.tap_module_control_mode[k] != TapModuleControl::fixed;
+  const bool moves_phase = data.tap_phase_control_mode[k] != TapPhaseControl::fixed;
+  data.tap_module_min[k] = range_end(branch.tap_module_min, moves_module, data.tap_module[k]);
+  data.tap_module_max[k] = range_end(branch.tap_module_max, moves_module, data.tap_module[k]);
+  data.tap_angle_min[k] = range_end(branch.tap_phase_min, moves_phase, data.tap_angle[k]);
+  data.tap_angle_max[k] = range_end(branch.tap_phase_max, moves_phase, data.tap_angle[k]);
 }
 
 /// The windings of the three-winding transformers that are off as a whole.

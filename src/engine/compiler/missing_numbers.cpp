@@ -12,20 +12,27 @@ namespace zelk {
 
 namespace {
 
+/// The record that names the devices and knows which are in service: branches have another one for their taps.
+const auto& main_record(const NumericalCircuit&, const auto& devices) { return devices; }
+const PassiveBranchData& main_record(const NumericalCircuit& nc, const ActiveBranchData&) {
+  return nc.passive_branch_data;
+}
+
 /// In the columns that `is_wanted`, by the kind of the devices and by what the column holds.
 template <typename IsWanted>
 std::string find_nan(const NumericalCircuit& nc, IsWanted&& is_wanted) {
   std::string found;
   for_each_record([&](const auto& record) {
-    const auto& devices = nc.*record.data;
+    const auto& columns = nc.*record.data;
+    const auto& devices = main_record(nc, columns);
     const auto is_in_service = [&](arma::uword i) {
       if constexpr (requires { devices.active; }) return devices.active[i] != 0;
       return true;
     };
-    for_each_field<std::remove_cvref_t<decltype(devices)>>([&]<typename F>(const F& field) {
-      if constexpr (requires { devices.names, arma::find_nan(devices.*field.column); }) {
+    for_each_field<std::remove_cvref_t<decltype(columns)>>([&]<typename F>(const F& field) {
+      if constexpr (requires { devices.names, arma::find_nan(columns.*field.column); }) {
         if (!found.empty() || !is_wanted(record.kind, F::holds)) return;
-        const arma::uvec missing = arma::find_nan(devices.*field.column);
+        const arma::uvec missing = arma::find_nan(columns.*field.column);
         const auto first = std::ranges::find_if(missing, is_in_service);
         if (first == missing.end()) return;
         found = std::format("'{}' has no number as its {}", devices.names[*first], field.name);

@@ -91,7 +91,7 @@ struct NumericalCircuit {
     using enum DeviceKindCode;
     return std::tuple{
         Record{"passive_branch_data", &C::passive_branch_data, &S::nbr, &G::branch_lists, Branch},
-        Record{"active_branch_data", &C::active_branch_data, &S::nbr, &G::branch_lists, NotFound},
+        Record{"active_branch_data", &C::active_branch_data, &S::nbr, &G::branch_lists, Branch},
         Record{"generator_data", &C::generator_data, &S::ngen, &G::generators, Generator},
         Record{"hvdc_data", &C::hvdc_data, &S::nhvdc, &G::hvdc_lines, Hvdc},
         Record{"battery_data", &C::battery_data, &S::nbatt, &G::batteries, Battery},
