@@ -88,6 +88,25 @@ TEST_CASE("a grid without an operation within its limits says which of them clas
   CHECK(mentions(nonlinear_optimal_power_flow(grid, exact).logger, "active power of generator gen at bus town"));
 }
 
+TEST_CASE("a phase shifter that alone joins a load to the grid carries a little more than its rating") {
+  MultiCircuit grid = empty_grid();
+  const auto plant = add_bus(grid, {.vmin = 0.95, .vmax = 1.1, .is_slack = true});
+  const auto town = add_bus(grid, {.vmin = 0.9, .vmax = 1.05});
+  const auto transformer =
+      add_transformer(grid, {.bus_from = plant, .bus_to = town, .rate = 31.0, .r = 0.0093, .x = 0.0246, .b = 0.02});
+  transformer->tap_phase_control_mode.fill(TapPhaseControl::Pf);
+  transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+  add_generator(grid, {.bus = plant, .Qmin = -60.0, .Qmax = 20.0, .Pmax = 111.0, .Cost = 63.0});
+  const auto load = add_load(grid, {.bus = town, .Q = 5.0});
+  for (const double P : {31.0, 32.7, 33.4}) {
+    CAPTURE(P);
+    load->P.fill(P);
+    const auto results = nonlinear_optimal_power_flow(grid, {.acopf_mode = AcOpfMode::ACOPFslacks});
+    CHECK(results.converged[0] == 1);
+    CHECK(-results.overloads(0, 0) == doctest::Approx(std::hypot(P, 5.0) - 31.0).epsilon(0.1));
+  }
+}
+
 TEST_CASE("where a unit delivers more than anybody takes, transformers side by side burn the rest") {
   MultiCircuit grid = empty_grid();
   const auto plant = add_bus(grid, {.name = "plant", .vmin = 0.95, .vmax = 1.05, .is_slack = true});

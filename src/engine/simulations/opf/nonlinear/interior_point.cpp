@@ -19,7 +19,8 @@
 // Where x can move without changing anything, such as along the taps of transformers in a ring, H has next to nothing
 // to say and the steps lead far away. A steady run adds a little to its diagonal, and lets gamma fall evenly.
 //
-// Where H bends down along a step, the step leads to a saddle or uphill. More and more on the diagonal turns it round.
+// Where H bends down along a step, the step leads to a saddle or uphill. More and more on the diagonal turns it round,
+// and holds x where next to nothing depends on it and the equations are singular.
 
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
@@ -84,6 +85,7 @@ class InteriorPoint {
   std::string iterate();
   bool bends_up(const arma::vec& dx, const arma::vec& W, double curvature) const;
   Step step_towards(const arma::vec& c);
+  std::optional<Step> find_step(const arma::vec& W, double curvature);
   Step next_step();
   void shorten(Step& step);
   void print(const Measures& measures, double cost_change) const;
@@ -187,15 +189,15 @@ std::string InteriorPoint::iterate() {
   constexpr double first_curvature = 1e-4;
   constexpr double most_curvature = 10.0;
   const arma::vec W = at_.mu / at_.z;
-  Step step;
+  std::optional<Step> found;
   double curvature = settings_.steady ? steadying_curvature : 0.0;
   while (true) {
-    if (!newton_->factorise(slopes_, W, curvature)) return "its equations are singular";
-    step = next_step();
-    if (!step.x.is_finite() || !step.lam.is_finite()) return "its equations are singular";
-    if (bends_up(step.x, W, curvature) || curvature > most_curvature) break;
+    found = find_step(W, curvature);
+    if (curvature > most_curvature || (found && bends_up(found->x, W, curvature))) break;
     curvature = std::max(first_curvature, 10.0 * curvature);
   }
+  if (!found) return "its equations are singular";
+  Step& step = *found;
   if (settings_.step_control) shorten(step);
   const double primal = step_to_boundary(at_.z, step.z);
   const double dual = step_to_boundary(at_.mu, step.mu);
@@ -217,6 +219,14 @@ Step InteriorPoint::step_towards(const arma::vec& c) {
   const auto [dx, dlam] = newton_->solve(-Lx_ - slopes_.Jh.t() * ((c + at_.mu % values_.h) / at_.z), -values_.g);
   const arma::vec dz = -values_.h - at_.z - slopes_.Jh * dx;
   return {dx, dlam, dz, (c - at_.mu % dz) / at_.z - at_.mu};
+}
+
+/// Nothing where the equations are singular.
+std::optional<Step> InteriorPoint::find_step(const arma::vec& W, double curvature) {
+  if (!newton_->factorise(slopes_, W, curvature)) return {};
+  Step step = next_step();
+  if (!step.x.is_finite() || !step.lam.is_finite()) return {};
+  return step;
 }
 
 Step InteriorPoint::next_step() {
