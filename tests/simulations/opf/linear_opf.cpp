@@ -728,6 +728,28 @@ TEST_CASE("Flows keep to the ratings after every contingency") {
   }
 }
 
+TEST_CASE("An idle converter leaves what an HVDC line does after a contingency") {
+  MultiCircuit grid = two_units();
+  const auto& [plant, town] = std::tie(grid.buses[0], grid.buses[1]);
+  grid.lines[0]->rate().fill(50.0);
+  const auto second = add_line(grid, {.bus_from = plant, .bus_to = town, .x = 0.1, .rate = 100.0});
+  add(grid, grid.hvdc_lines,
+      HvdcLineArgs{.bus_from = plant,
+                   .bus_to = town,
+                   .rate = 100.0,
+                   .control_mode = HvdcControlType::type_0_free,
+                   .angle_droop = 5.0});
+  const auto group = add(grid.contingency_groups, "second");
+  add(grid.contingencies, ContingencyArgs{.device_idtag = second->idtag, .group = group});
+  const auto cheap_power = [&] {
+    return optimal_power_flow(grid, {.consider_contingencies = true}).generator_power(0, 0);
+  };
+  const double alone = cheap_power();
+  CHECK(alone == Approx(57.16).epsilon(1e-3));  // 50 MW on the lines, and what these angles send through the other
+  add(grid, grid.vscs, VscArgs{.bus_from = add_bus(grid, {.is_dc = true}), .bus_to = town, .rate = 50.0});
+  CHECK(cheap_power() == Approx(alone));
+}
+
 TEST_CASE("The log names branches whose overload is cheaper than relief") {
   MultiCircuit grid = two_units();
   grid.lines[0]->name = "valley";

@@ -32,6 +32,10 @@ bool SharedLu::operator==(const SharedLu& other) const {
          std::ranges::equal(columns(A_), columns(other.A_));
 }
 
+bool stands_still(const BusData& buses, std::size_t i) {
+  return buses.is_vm_controlled[i] && (buses.is_dc[i] || buses.is_va_controlled[i]);
+}
+
 namespace {
 
 constexpr double loose_coupling = 0.01;
@@ -60,11 +64,9 @@ arma::sp_mat converter_couplings(const NumericalCircuit& island, bool as_setpoin
 /// Slack buses, and beside converters the other buses whose angle stands still.
 arma::uvec find_references(const NumericalCircuit& island, const SimulationIndices& indices) {
   if (island.vsc_data.nelm == 0) return indices.vd;
-  const BusData& buses = island.bus_data;
   std::vector<arma::uword> references;
-  for (std::size_t i = 0; i < buses.nbus; ++i) {
-    const bool stands_still = buses.is_vm_controlled[i] && (buses.is_dc[i] || buses.is_va_controlled[i]);
-    if (stands_still || indices.types[i] == BusMode::Slack) references.push_back(i);
+  for (std::size_t i = 0; i < island.bus_data.nbus; ++i) {
+    if (stands_still(island.bus_data, i) || indices.types[i] == BusMode::Slack) references.push_back(i);
   }
   return references;
 }

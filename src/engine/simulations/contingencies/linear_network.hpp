@@ -35,6 +35,9 @@ class SharedLu {
   std::atomic<bool> is_regular_ = true;
 };
 
+/// Whether something holds the angle of a bus, or the voltage of one in a DC grid.
+bool stands_still(const BusData& buses, std::size_t i);
+
 /// A circuit's islands, factorised once. It is only read afterwards, by any number of threads. What an island without a
 /// slack bus would carry is unknown: its branches count as carrying nothing, and the log names the reason.
 class LinearNetwork {

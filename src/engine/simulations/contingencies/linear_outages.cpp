@@ -49,12 +49,15 @@ bool keeps_power(const VscData& converters, std::size_t k) {
 
 }  // namespace
 
+NumericalCircuit part_at_converters(NumericalCircuit nc) {
+  nc.share_structure(nullptr);
+  nc.vsc_data.active.zeros();
+  return nc;
+}
+
 std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit& nc) {
   if (!arma::any(nc.vsc_data.active)) return std::make_shared<const LinearNetwork>(nc);
-  NumericalCircuit areas = nc;
-  areas.share_structure(nullptr);
-  areas.vsc_data.active.zeros();
-  return std::make_shared<const LinearNetwork>(areas);
+  return std::make_shared<const LinearNetwork>(part_at_converters(nc));
 }
 
 LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,

@@ -36,7 +36,9 @@ struct OutageFactors {
   arma::mat per_MW = {};               // change of each flow per MW that each branch carried
 };
 
-/// The network that outages meet: AC areas and DC grids stand alone, as converters do not answer to what fails.
+/// The circuit as outages meet it: AC areas and DC grids stand alone, as converters do not answer to what fails.
+NumericalCircuit part_at_converters(NumericalCircuit nc);
+/// Its network.
 std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit& nc);
 
 /// Why an outage needs a power flow of its own.

@@ -2,12 +2,15 @@
 //
 //     flow_c = flow + M flow_C + O_H p_H + O_V p_V
 //     -rate <= flow_c + pos - neg <= rate              at the cost of the branch's overload for pos + neg
+//
+// HVDC lines and converters that are left keep their power, even where they follow the angles.
 
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 
 #include <format>
 
 #include "engine/devices/branch.hpp"
+#include "engine/simulations/contingencies/linear_outages.hpp"
 
 namespace zelk {
 
@@ -36,6 +39,15 @@ bool is_touched(const LinearMultiContingency& outage, std::size_t branch) {
   return has_factor(outage.mlodf_factors) || has_factor(outage.hvdc_odf) || has_factor(outage.vsc_odf);
 }
 
+/// AC areas and DC grids by themselves. Those that have their voltage from a converter have their reference there.
+NumericalCircuit find_areas(const NumericalCircuit& nc) {
+  NumericalCircuit areas = part_at_converters(nc);
+  for (std::size_t i = 0; i < areas.bus_data.nbus; ++i) {
+    if (stands_still(areas.bus_data, i)) areas.bus_data.bus_types[i] = BusMode::Slack;
+  }
+  return areas;
+}
+
 }  // namespace
 
 ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
@@ -46,7 +58,7 @@ ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowe
 
 void ContingencyLimits::add_step(const OpfStep& step) {
   if (!contingencies_ || contingencies_->contingency_groups_used.empty()) return;
-  auto network = std::make_unique<const LinearAnalysis>(step.nc, false, true, false);
+  auto network = std::make_unique<const LinearAnalysis>(find_areas(step.nc), false, true);
   if (!network_ || !(network->network() == network_->network())) {
     contingencies_->compute(*network, threshold_, threshold_);
     network_ = std::move(network);
