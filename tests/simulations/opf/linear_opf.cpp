@@ -313,6 +313,40 @@ TEST_CASE("Losses shed no load behind overloaded lines") {
   CHECK(at_step(optimal_power_flow(grid, {.add_losses_approximation = true}).load_shedding) == "0 0 0");
 }
 
+TEST_CASE("Losses leave a node the capacity that it has") {
+  MultiCircuit grid = empty_grid();
+  for (const bool is_slack : {true, false, false, false}) add_bus(grid, {.is_slack = is_slack});
+  const auto& b = grid.buses;
+  add_line(grid, {.bus_from = b[0], .bus_to = b[1], .r = 0.0039, .x = 0.0485, .rate = 47.9});
+  add_line(grid, {.bus_from = b[2], .bus_to = b[0], .r = 0.0103, .x = 0.06, .rate = 24.0});
+  add_line(grid, {.bus_from = b[2], .bus_to = b[3], .r = 0.0722, .x = 0.2111, .rate = 117.0});
+  add_load(grid, {.bus = b[3], .P = 18.0, .Cost = 50.0});
+  const auto results = optimal_power_flow(grid, {.dispatch_mode = OpfDispatchMode::NodalCapacity,
+                                                 .capacity_nodes_idx_in = arma::uvec{0},
+                                                 .add_losses_approximation = true});
+  CHECK(at_step(results.load_shedding) == "0");
+  CHECK(results.nodal_capacity(0, 0) == Approx(18.0 + arma::accu(results.losses)));
+}
+
+TEST_CASE("Losses leave the load to a cheap unit that may fall only slowly") {
+  MultiCircuit grid = empty_grid(2);
+  for (const bool is_slack : {true, false, false}) add_bus(grid, {.is_slack = is_slack});
+  const auto& b = grid.buses;
+  add_line(grid, {.bus_from = b[0], .bus_to = b[1], .r = 0.0067, .x = 0.0216, .rate = unlimited_rate});
+  add_line(grid, {.bus_from = b[0], .bus_to = b[2], .r = 0.0498, .x = 0.157, .rate = 77.0});
+  add_line(grid, {.bus_from = b[2], .bus_to = b[1], .r = 0.0668, .x = 0.209, .rate = unlimited_rate});
+  add_load(grid, {.bus = b[0], .P = 66.0});
+  add_load(grid, {.bus = b[1], .P = 34.7});
+  grid.loads[1]->P.set(1, 13.1);
+  add_generator(grid, {.bus = b[0], .Pmin = 43.5, .Pmax = 145.0, .Cost = 1.0, .ramp_down = 8.0});
+  add_generator(grid, {.bus = b[1], .Pmax = 235.0, .Cost = 15.0});
+  for (const auto mode : {OpfDispatchMode::Normal, OpfDispatchMode::UnitCommitment}) {
+    const auto results =
+        optimal_power_flow(grid, {.dispatch_mode = mode, .ramp_constraints = true, .add_losses_approximation = true});
+    CHECK(results.generator_power(1, 1) == Approx(0.0));
+  }
+}
+
 TEST_CASE("Losses don't burn what a grid could take, though its values are far apart") {
   MultiCircuit grid = empty_grid();
   for (const bool is_slack : {true, false, false}) add_bus(grid, {.is_slack = is_slack});

@@ -12,7 +12,8 @@
 
 namespace zelk {
 
-BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective) : model_(model) {
+BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective, Solve solve)
+    : model_(model), solve_(std::move(solve)) {
   for (std::size_t t = 0; t < vars.z_pos.n_rows; ++t) {
     Step step;
     for (std::size_t i = 0; i < vars.z_pos.n_cols; ++i) {
@@ -27,24 +28,36 @@ BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& 
   }
 }
 
-LpResult BranchLosses::find_corner(const std::function<LpResult()>& solve) {
-  const bool has_integers = std::ranges::any_of(model_.vars(), [](const LpVarPtr& var) { return var->is_int; });
-  if (steps_.empty() || has_integers) return LpResult(0, 0);
-  const auto set_rows = [&](LpConstraintType sense, double bound) {
+LpResult BranchLosses::solve_without() {
+  const auto set_losses = [&](LpConstraintType sense, double row_bound, double most) {
     for (const Step& step : steps_) {
       for (const Branch& branch : step.branches) {
         branch.row->sense = sense;
-        branch.row->val = bound;
+        branch.row->val = row_bound;
+        model_.set_var_bounds(*branch.way, 0.0, most);
+        model_.set_var_bounds(*branch.against, 0.0, most);
       }
     }
   };
-  set_rows(LpConstraintType::LEQ, lp_infinity);  // which asks for no losses
-  LpResult corner = solve();
-  set_rows(LpConstraintType::EQ, 0.0);
-  if (corner.col_in_basis.empty()) return LpResult(0, 0);
+  set_losses(LpConstraintType::LEQ, lp_infinity, 0.0);
+  LpResult without = solve_();
+  set_losses(LpConstraintType::EQ, 0.0, lp_infinity);
+  has_guess_ = without.optimal;
   for (Step& step : steps_) {
     for (Branch& branch : step.branches) {
-      if (corner.getCstValue(*branch.row) < 0.0) std::swap(branch.way, branch.against);
+      if (without.optimal && without.getCstValue(*branch.row) < 0.0) std::swap(branch.way, branch.against);
+    }
+  }
+  return without;
+}
+
+LpResult BranchLosses::find_corner() {
+  const bool has_integers = std::ranges::any_of(model_.vars(), [](const LpVarPtr& var) { return var->is_int; });
+  if (steps_.empty() || has_integers) return LpResult(0, 0);
+  LpResult corner = solve_without();
+  if (corner.col_in_basis.empty()) return LpResult(0, 0);
+  for (const Step& step : steps_) {
+    for (const Branch& branch : step.branches) {
       corner.col_in_basis[branch.way->idx] = true;
       corner.row_in_basis[branch.row->idx] = false;
     }
@@ -52,7 +65,8 @@ LpResult BranchLosses::find_corner(const std::function<LpResult()>& solve) {
   return corner;
 }
 
-// The directions are those of a solution for which burning power was too dear, so that there is one with them.
+// What the grid carries without losses is the first guess. The directions are those of a solution for which burning
+// power was too dear, so that there is one with them.
 bool BranchLosses::give_directions(Step& step, const LpResult& solution) {
   constexpr double noise = 1e-6;
   constexpr double first_price = 1e4;  // per MWh, above what power costs behind most congestions
@@ -61,10 +75,14 @@ bool BranchLosses::give_directions(Step& step, const LpResult& solution) {
     return std::min(solution.getPrimal(*branch.way), solution.getPrimal(*branch.against)) > noise;
   });
   if (!burns && step.price == 0.0) return false;
+  if (!has_guess_) solve_without();
+  const bool is_guess = *has_guess_ && step.price == 0.0;
   step.has_directions = !burns || step.price >= last_price;
   step.price = std::max(first_price, 100.0 * step.price);
   for (Branch& branch : step.branches) {
-    if (solution.getPrimal(*branch.against) > solution.getPrimal(*branch.way)) std::swap(branch.way, branch.against);
+    if (!is_guess && solution.getPrimal(*branch.against) > solution.getPrimal(*branch.way)) {
+      std::swap(branch.way, branch.against);
+    }
     if (step.has_directions) {
       model_.set_var_bounds(*branch.against, 0.0, 0.0);
     } else {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <limits>
+#include <optional>
 
 #include "engine/lp/model.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
@@ -15,12 +16,14 @@ namespace zelk {
 /// burns power like that.
 class BranchLosses {
  public:
-  /// Of a model without losses there are none.
-  BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective);
+  using Solve = std::function<LpResult()>;
 
-  /// Where solving begins: the corner of the answer of `solve` without losses, with each branch losing what its flow
+  /// Of a model without losses there are none. `solve` answers the model as it stands, by its costs alone.
+  BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective, Solve solve);
+
+  /// Where solving begins: the corner of the answer without losses, with each branch losing what its flow
   /// asks for. None for models without losses, and for those with integers.
-  LpResult find_corner(const std::function<LpResult()>& solve);
+  LpResult find_corner();
 
   /// Keeps the solution from burning power, and costs from being higher than they have to be for that. Returns how many
   /// steps need another solution.
@@ -44,10 +47,14 @@ class BranchLosses {
     bool has_directions = false;
   };
 
+  /// Turns the branches the way their power flows in the answer without losses, if there is one.
+  LpResult solve_without();
   bool give_directions(Step& step, const LpResult& solution);
   bool turn(Step& step, const LpResult& solution);
 
   LpModel& model_;
+  Solve solve_;
+  std::optional<bool> has_guess_;  // from the answer without losses, once that was asked for
   std::vector<Step> steps_;
   LpExp detour_cost_;
 };

@@ -216,18 +216,21 @@ struct GroupModel {
     const auto solve_from = [&](const LpResult& before) {
       return model.solve(options.solver_type, options.verbose >= 1, threads, before);
     };
-    BranchLosses losses(vars.branch_vars, model, objective);
-    model.minimize(objective);
-    LpResult result = losses.find_corner([&] { return solve_from(LpResult(0, 0)); });
+    BranchLosses losses(vars.branch_vars, model, objective, [&] {
+      model.minimize(objective);
+      return solve_from(LpResult(0, 0));
+    });
+    LpResult result = losses.find_corner();
     while (true) {
       check_interrupt();
+      model.minimize(objective + losses.detour_cost());
       dump(model);
       result = solve_from(result);
       if (!result.optimal) return result;
       const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
-      const std::size_t burning = losses.correct(result) + separate_charging(result, vars.battery_vars, model);
+      std::size_t burning = separate_charging(result, vars.battery_vars, model);
+      if (burning == 0) burning = losses.correct(result);  // for good, so not by what a battery burns
       if (broken + burning == 0) return result;
-      model.minimize(objective + losses.detour_cost());
     }
   }
 };
