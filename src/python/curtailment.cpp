@@ -223,7 +223,7 @@ rating, 1.15 if nothing is said.
 void bind_computer(py::module_& m) {
   using C = CurtailmentLinearComputer;
   py::class_<C> cls(m, "CurtailmentLinearComputer",
-                    "Curtailment of one time step after the other. The grid must not change meanwhile.");
+                    "Curtailment of one time step after the other, each time of the grid as it then is.");
   define(
       Request(),
       [](const MultiCircuit& grid, const Request& request) {

@@ -126,6 +126,21 @@ def test_every_hour_and_one_of_them_agree():
         np.testing.assert_allclose(computer.solve_at(t).redispatched_p, results.redispatched_p[t], atol=1e-6)
 
 
+def test_a_computer_answers_for_the_grid_as_it_is():
+    """With the south line out, the others bear 115 % of their ratings."""
+    grid = valley()
+    computer = pz.CurtailmentLinearComputer(grid, **QUIET)
+    np.testing.assert_allclose(computer.solve_at(0).redispatched_p, [0, 115, 0], atol=0.5)
+    for line in grid.lines:
+        line.rate.fill(40.0)
+    np.testing.assert_allclose(computer.solve_at(0).redispatched_p, [0, 46, 0], atol=0.5)
+    start, stop = grid.lines[0].bus_from, grid.lines[0].bus_to
+    grid.add_line(pz.Line(nt=1, bus_from=start, bus_to=stop, x=0.01, rate=40.0))
+    np.testing.assert_allclose(computer.solve_at(0).redispatched_p, [0, 92, 0], atol=0.5)
+    grid.generators = grid.generators[:2]
+    np.testing.assert_allclose(computer.solve_at(0).redispatched_p, [0, 92], atol=0.5)
+
+
 def test_set_points_can_be_shifted():
     results = pz.single_snapshot_curtailment(valley(), subir=[0, -50, 0], **QUIET)
     assert results.initial_dispatched_p.tolist() == [0, 70, 30] and results.solved

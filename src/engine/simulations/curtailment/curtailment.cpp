@@ -1,34 +1,43 @@
 #include "engine/simulations/curtailment/curtailment.hpp"
 
-#include <utility>
-
 #include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
+namespace {
+
+/// What a thread keeps from one step to the next.
+struct Worker {
+  StepCompiler compiler;
+  LuMemory factors;
+
+  CurtailmentResults solve(const CurtailmentStudy& study, std::size_t t, const std::optional<arma::vec>& subir,
+                           unsigned n_threads) {
+    const LuMemory::Use use(factors);
+    return curtail(study, compiler, t, subir, n_threads);
+  }
+};
+
+}  // namespace
+
 CurtailmentLinearComputer::CurtailmentLinearComputer(const MultiCircuit& grid, const CurtailmentOptions& options,
                                                      const Logger& logger)
-    : study_(grid, options), logger_(logger), workers_([this] { return Worker{study_.compiler, {}}; }) {
-  logger_.merge(study_.log);
+    : grid_(grid), options_(options), logger_(logger) {
+  options_.check();
 }
 
 CurtailmentResults CurtailmentLinearComputer::solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir) const {
-  CurtailmentResults results = solve_step(t_idx, subir, default_thread_count());
-  const Logger of_step = std::exchange(results.logger, logger_);
-  results.logger.merge(of_step);
-  return results;
-}
-
-CurtailmentResults CurtailmentLinearComputer::solve_step(std::size_t t_idx, const std::optional<arma::vec>& subir,
-                                                         unsigned n_threads) const {
-  CurtailmentResults results;
-  workers_.lend([&](Worker& worker) {
-    const LuMemory::Use use(worker.factors);
-    results = curtail(study_, worker.compiler, t_idx, subir, n_threads);
-  });
+  const CurtailmentStudy study(grid_, options_);
+  CurtailmentResults results = Worker{study.compiler, {}}.solve(study, t_idx, subir, default_thread_count());
+  Logger log = logger_;
+  log.merge(study.log);
+  log.merge(results.logger);
+  results.logger = std::move(log);
   return results;
 }
 
@@ -53,13 +62,16 @@ CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, co
   results.logger = logger;
   if (steps.empty()) return results;
 
-  const CurtailmentLinearComputer computer(grid, options, logger);
-  StepLogs logs(computer.logger());
+  const CurtailmentStudy study(grid, options);
+  Pool<Worker> workers([&] { return Worker{study.compiler, {}}; });
+  results.logger.merge(study.log);
+  StepLogs logs(results.logger);
   ProgressBar progress(steps.size());
   const unsigned threads = requested_threads(n_threads);
   const unsigned threads_of_step = std::max<unsigned>(threads / steps.size(), 1);
   const auto solve_step = [&](std::size_t i) {
-    CurtailmentResults step = computer.solve_step(steps[i], subir, threads_of_step);
+    CurtailmentResults step;
+    workers.lend([&](Worker& worker) { step = worker.solve(study, steps[i], subir, threads_of_step); });
     results.set_at(step, steps[i]);
     logs.add(i, std::move(step.logger));
     progress.tick();

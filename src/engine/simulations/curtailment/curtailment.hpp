@@ -5,37 +5,24 @@
 // it. Where that can't be reached, the dispatch is the one that was found to overload least, and the results' log names
 // the branches that stay overloaded.
 
-#include "engine/core/pool.hpp"
 #include "engine/simulations/curtailment/curtail.hpp"
-#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
-/// Answers for one time step after the other, from any number of threads. The grid must not change meanwhile.
+/// Answers for one time step after the other, each time for the grid as it then is.
 class CurtailmentLinearComputer {
  public:
-  /// The log of every answer goes on from `logger`.
+  /// Refers to the grid. The log of every answer goes on from `logger`.
   explicit CurtailmentLinearComputer(const MultiCircuit& grid, const CurtailmentOptions& options = {},
                                      const Logger& logger = {});
 
   /// `subir` (MW, one entry a generator) is added to the generators' set points and minimum powers first.
   CurtailmentResults solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir = {}) const;
-  /// The same for one of many steps: its log holds what the step has to say, and nothing of `logger`. The threads share
-  /// its outages.
-  CurtailmentResults solve_step(std::size_t t_idx, const std::optional<arma::vec>& subir, unsigned n_threads) const;
-
-  /// What is known before any step is looked at.
-  const Logger& logger() const { return logger_; }
 
  private:
-  struct Worker {
-    StepCompiler compiler;
-    LuMemory factors;
-  };
-
-  CurtailmentStudy study_;
+  const MultiCircuit& grid_;
+  CurtailmentOptions options_;
   Logger logger_;
-  mutable Pool<Worker> workers_;
 };
 
 /// One time step. It may only be left out where the grid has no other.
