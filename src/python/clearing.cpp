@@ -79,7 +79,7 @@ One entry an order:
 
 One entry a block:
 
-:param block_mar: Least share of the block once it is accepted.
+:param block_mar: Least share of the block once it is accepted (0-1).
 :param block_excl_group: Exclusive group of the block, -1 for none. The shares of a group sum to 1 at most.
 
 One entry a complex order:
@@ -103,9 +103,10 @@ And for all:
 
 A clearing is a dictionary: whether it is `optimal` and the solver's `status`; `welfare`; `prices_es` of zone 0,
 `prices_pt` of zone 1 (NaN where the zone has no orders) and `flow` in each period; the accepted share `ratio` of each
-order; and for each complex order, then for each block, its income less its costs `paradox_net`, the same per MWh
-`paradox_ratio`, its energy `paradox_energy`, and whether it is accepted, `paradox_cleared`. `n_losers` of them lose, and
-`income_ok` says whether none loses more than 1.)";
+order; and for each complex order, then for each block, what its sell orders earn beyond its costs `paradox_net`, the
+same per MWh `paradox_ratio`, the energy that they sell `paradox_energy`, and whether any of them is accepted,
+`paradox_cleared`. `n_losers` of them lose, and `income_ok` says whether none loses more than 1. Buy orders don't count
+there: a block of them may be accepted although it pays more than its limit.)";
 
 constexpr const char* heuristic_doc =
     R"(Run the paradoxical-order heuristic and return the best clearing

@@ -94,6 +94,7 @@ def test_the_search_returns_the_best_clearing_and_all_it_tried():
         ({"sco_idx": [-1, -1, -1, 10**6]}, r"sco_idx\[3\] is 1000000, but there are 0"),
         ({"zone": [0, 0]}, "zone has 2 entries, but there are 4 prices"),
         ({"france_fixed": []}, "france_fixed has 0 entries"),
+        ({"block_mar": 100}, r"block_mar\[0\] is 100, but a share is 1 at most"),
     ],
 )
 def test_a_wrong_array_is_named(changes, message):

@@ -37,6 +37,15 @@ void check_numbers(const char* name, const std::vector<double>& values, bool all
   }
 }
 
+/// A block can't be accepted to more than all of itself.
+void check_shares(const char* name, const std::vector<double>& shares) {
+  constexpr double rounding_error = 1e-9;
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    if (shares[i] <= 1.0 + rounding_error) continue;
+    throw std::invalid_argument(std::format("{}[{}] is {}, but a share is 1 at most", name, i, shares[i]));
+  }
+}
+
 /// Beyond, the values of others would vanish beside it.
 void check_value(const char* name, std::size_t i, double value) {
   constexpr double most = 1e15;
@@ -74,6 +83,7 @@ void check(const ClearingInput& input) {
   check_numbers("power", input.power);
   check_numbers("mav", input.mav);
   check_numbers("block_mar", input.block_mar);
+  check_shares("block_mar", input.block_mar);
   check_numbers("sco_mic", input.sco_mic);
   check_numbers("import_cap", input.import_cap, true);
   check_numbers("export_cap", input.export_cap, true);
