@@ -124,7 +124,8 @@ void bind_investments() {
   def_member(cls, "device_idtag", &Investment::device_idtag, "Device ID tag associated with the investment.",
              "device ID tag");
   def_member(cls, "CAPEX", &Investment::CAPEX, "Capital expenditure of the investment.", "CAPEX");
-  def_member(cls, "OPEX", &Investment::OPEX, "Operational expenditure of the investment.", "OPEX");
+  def_member(cls, "OPEX", &Investment::OPEX,
+             "Operational expenditure of the investment. It enters no objective of an evaluation.", "OPEX");
   cls.def_readwrite("status", &Investment::status,
                     "Status of the investment (active or inactive).\n\n:getter: Check if the investment is active.\n"
                     ":setter: Set the investment status.");

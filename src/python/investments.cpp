@@ -73,7 +73,8 @@ has 1e12 in each; the log says why.)");
   cls.def_readonly("x", &R::x, "One combination a row, one group a column: 1 where it is built.")
       .def_readonly("f", &R::f, "Objectives of each combination, one a column.")
       .def_readonly("x_names", &R::x_names, "Names of the investment groups.")
-      .def_readonly("f_names", &R::f_names, "Names of the objectives.")
+      .def_readonly("f_names", &R::f_names,
+                    "Names of the objectives. \"OPEX\" is the cost of energy, and of what is shed.")
       .def_readonly("sorting_indices", &R::sorting_indices,
                     "Rows without repeats: first those that no other one beats in all objectives.")
       .def_readonly("best_combination", &R::best_combination, "The best compromise: 1 for each group to build.")

@@ -291,6 +291,39 @@ TEST_CASE("what cannot be studied is said") {
   CHECK(nothing.best_combination.is_empty());
 }
 
+TEST_CASE("the log tells when the recommended combination may be a poor one") {
+  const auto town_with_lines = [](int count, double x, double rate) {
+    MultiCircuit grid = two_buses();
+    grid.lines[0]->rate().fill(250.0);
+    add_generator(grid, {.bus = grid.buses[0]});
+    add_load(grid, {.bus = grid.buses[1], .P = 200.0});
+    for (int i = 0; i < count; ++i) {
+      invest(grid,
+             add_line(grid, {.bus_from = grid.buses[0],
+                             .bus_to = grid.buses[1],
+                             .r = x / 10.0,
+                             .x = x,
+                             .rate = rate,
+                             .active = false}),
+             1.0);
+    }
+    return grid;
+  };
+  const MultiCircuit useful = town_with_lines(11, 0.1, 250.0);
+  const auto searched = investments_evaluation(useful, {.max_eval = 120}).logger.entries;
+  REQUIRE(searched.size() == 1);
+  CHECK(searched[0].msg.starts_with("max_eval is small"));
+  CHECK(searched[0].expected_value == "121");
+  CHECK(investments_evaluation(useful, {.max_eval = 121}).logger.entries.empty());
+  CHECK(screen(useful).logger.entries.empty());
+
+  // Each line saves some losses, and carries five times its rating.
+  const auto harmed = screen(town_with_lines(5, 1.0, 3.0));
+  CHECK(harmed.best_objectives[5] > 100.0);
+  REQUIRE(harmed.logger.entries.size() == 1);
+  CHECK(harmed.logger.entries[0].msg.contains("technically worse"));
+}
+
 TEST_CASE("results are written as CSV files") {
   const MultiCircuit grid = overloaded_line();
   const Folder folder;

@@ -1,9 +1,11 @@
 #include "engine/simulations/investments/investments_evaluation.hpp"
 
 #include <algorithm>
+#include <format>
 #include <numeric>
 #include <set>
 #include <stdexcept>
+#include <string>
 #include <utility>
 
 #include "engine/simulations/investments/investment_problem.hpp"
@@ -110,6 +112,35 @@ InvestmentsEvaluationResults empty_results(const InvestmentGroupTable& groups,
   return results;
 }
 
+/// Random combinations build half of the groups. To get from there to the few that are worth their cost, a search needs
+/// about a change for each group, and each is one of as many. Of 50 equal lines, 7 of which are a good compromise,
+/// NSGA-III built 17 after 100 tries and 6 after 50²; of 100 lines it built 22 instead of 10 even after 100².
+void warn_of_short_search(const InvestmentsEvaluationOptions& options, InvestmentsEvaluationResults& results) {
+  using enum InvestmentEvaluationMethod;
+  const std::uint64_t enough = results.x_names.size() * results.x_names.size();
+  if (options.solver == Independent || options.solver == CBA_PINT_TOOT || options.max_eval >= enough) return;
+  results.logger.add_warning(
+      "max_eval is small for so many investment groups: the best combination may build too many of them. The solver "
+      "Independent needs few tries, where a larger max_eval may not be enough",
+      "", std::to_string(options.max_eval), std::to_string(enough));
+}
+
+/// The best compromise may pay for a gain in one objective with a greater loss in another.
+void warn_of_harm(InvestmentsEvaluationResults& results) {
+  constexpr double rounding_error = 1e-9;
+  const auto technical = std::ranges::find(results.f_names, "Technical score") - results.f_names.begin();
+  if (results.best_objectives.is_empty() || technical == std::ssize(results.f_names)) return;
+  const arma::uvec nothing_built = arma::find(arma::sum(results.x, 1) == 0.0, 1);
+  if (nothing_built.is_empty()) return;
+  const double given = results.f(nothing_built[0], technical);
+  const double best = results.best_objectives[technical];
+  if (best <= given * (1.0 + rounding_error)) return;
+  results.logger.add_warning(
+      "The best combination is technically worse than to build nothing. The solver Independent shows what each group "
+      "does alone",
+      "", std::format("{:.6g}", best), std::format("{:.6g}", given));
+}
+
 }  // namespace
 
 arma::mat build_screening_design(std::size_t n_groups, bool is_cumulative) {
@@ -142,6 +173,8 @@ InvestmentsEvaluationResults investments_evaluation(const MultiCircuit& grid,
   }
   if (!results.moo.completed && !results.moo.message.empty()) results.logger.add_error(results.moo.message, "NSGA-III");
   results.finalize();
+  warn_of_short_search(options, results);
+  warn_of_harm(results);
   results.toc();
   return results;
 }
