@@ -47,84 +47,73 @@ class Curtailment {
 
   void run() {
     if (options_.balance_dispatch) trace_.tell_balance(loads_, loads_.follow(fleet_));
-    bool may_go_on = true;
-    while (may_go_on && results_.iterations_performed < options_.max_iter) {
-      ++results_.iterations_performed;
-      may_go_on = iterate();
+    results_.solved = relieve_all();
+    if (!is_stopped_ && loads_.restore()) {  // what counts in the end are the loads that the grid has
+      if (!results_.solved) fleet_ = start_;
+      last_ = best_ = std::nullopt;
+      results_.solved = relieve_all();
     }
-    results_.solved = safe_.has_value();
-    if (!safe_ && best_) last_ = best_;
-    if (safe_ || best_) fleet_.p = safe_ ? *safe_ : best_->p;
-    if (!results_.solved) tell_what_stays(may_go_on);
+    if (results_.solved) give_back();
+    if (best_) fleet_.p = best_->p;
+    if (!results_.solved) tell_what_stays();
     results_.redispatched_p = fleet_.p;
     trace_.summarise(start_.p, fleet_.p, loads_);
   }
 
  private:
-  /// Looks at the grid and changes the dispatch for the better. False when there is nothing left to do.
-  bool iterate() {
-    const bool has_failed = relieves_at_once_ && !was_at_once_;  // to relieve one by one: there is little to hope for
-    Findings findings = screening_.look_at(fleet_, loads_.factor(), !has_failed);
-    if (!findings.is_solved && last_) {
-      fleet_.p = last_->p;  // what has no solution relieves nothing
-      loads_.follow(fleet_);
-      relieves_at_once_ = true;
-      return (!was_at_once_ && relieve_all()) || start_anew();
-    }
-    last_ = {fleet_.p, std::move(findings)};
-    trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
-    if (!last_->findings.is_solved) return start_anew();
-    compare_with_best();
-    const bool is_done = last_->findings.is_safe() || !relieve_all();
-    trace_.tell_changes(last_->p, fleet_.p);
-    return !is_done || start_anew() || (last_->findings.is_safe() && settle());
-  }
-
-  /// What counts in the end are the loads that the grid has. False when it has them.
-  bool start_anew() {
-    if (!loads_.restore()) return false;
-    if (!last_->findings.is_safe()) fleet_ = start_;
-    relieves_at_once_ = false;
-    best_.reset();
-    return true;
-  }
-
-  /// Relief that does more harm than good sees too little of the grid.
-  void compare_with_best() {
-    constexpr double worthwhile = 0.01;  // share of the overloads
-    using Harm = std::pair<std::size_t, double>;
-    const Harm harm = last_->findings.harm();
-    const Harm least = best_ ? best_->findings.harm() : Harm(-1, 0.0);
-    rounds_in_vain_ = harm < Harm(least.first, (1.0 - worthwhile) * least.second) ? 0 : rounds_in_vain_ + 1;
-    if (harm > least) relieves_at_once_ = true;
-    if (harm < least) best_ = last_;
-  }
-
-  /// After a safe dispatch. False when there is nothing to make better.
-  bool settle() {
-    constexpr int most_returns = 5;
-    safe_ = fleet_.p;
-    rounds_in_vain_ = 0;
-    return returns_++ < most_returns && give_back();
-  }
-
+  /// Relieves one congestion after the other as long as that makes the grid better, then all that is left at once.
+  /// False when the best dispatch is not safe.
   bool relieve_all() {
-    constexpr int most_rounds_in_vain = 3;
-    was_at_once_ = false;
-    if (!relieves_at_once_ && relieve_one_by_one()) {
+    if (!look()) return false;
+    bool goes_on = true;
+    while (goes_on && !last_->findings.is_safe()) {
+      const bool relieves_all = relieve_one_by_one();
+      if (arma::approx_equal(fleet_.p, last_->p, "absdiff", nothing)) break;
       loads_.follow(fleet_);
-      return true;
+      goes_on = look(relieves_all) && relieves_all && rounds_in_vain() == 0;
     }
-    relieves_at_once_ = was_at_once_ = true;
-    if (rounds_in_vain_ > most_rounds_in_vain) return false;
-    const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
-    if (!p || !is_worth_a_look(*p)) {
-      trace_.tell_blocked(last_->findings);
+    relieve_at_once();
+    return best_->findings.is_safe();
+  }
+
+  void relieve_at_once() {
+    constexpr std::uint64_t most_rounds_in_vain = 3;
+    while (!last_->findings.is_safe() && rounds_in_vain() <= most_rounds_in_vain) {
+      const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
+      if (!p || !is_worth_a_look(*p)) return trace_.tell_blocked(last_->findings);
+      fleet_.p = *p;
+      if (!look()) return;
+    }
+  }
+
+  /// Several congestions may have lowered more than all of them need together.
+  void give_back() {
+    constexpr int most_returns = 5;
+    for (int i = 0; i < most_returns && last_->findings.is_safe() && raise_what_was_lowered() && look(); ++i) {
+      relieve_at_once();
+    }
+  }
+
+  /// Looks at the grid under the dispatch at hand. Where it has no solution it relieves nothing: false, and back to the
+  /// last one that has. False as well when `max_iter` allows no other look.
+  bool look(bool tries_all_methods = true) {
+    if (last_) trace_.tell_changes(last_->p, fleet_.p);
+    is_stopped_ = results_.iterations_performed >= options_.max_iter;
+    if (is_stopped_) return false;
+    ++results_.iterations_performed;
+    Findings findings = screening_.look_at(fleet_, loads_.factor(), tries_all_methods);
+    if (!findings.is_solved) {
+      fleet_.p = last_ ? last_->p : start_.p;
+      loads_.follow(fleet_);
       return false;
     }
-    fleet_.p = *p;
+    last_ = {fleet_.p, std::move(findings), results_.iterations_performed};
+    trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
+    if (!best_ || last_->findings.harm() <= best_->findings.harm()) best_ = last_;
     return true;
   }
+
+  std::uint64_t rounds_in_vain() const { return results_.iterations_performed - best_->iteration; }
 
   /// Whether a new dispatch changes what is curtailed, or what is overloaded, by more than next to nothing.
   bool is_worth_a_look(const arma::vec& p) const {
@@ -140,8 +129,9 @@ class Curtailment {
            (shifted > worthwhile * curtailed || std::ranges::any_of(last_->findings.congestions, is_relieved));
   }
 
-  /// Relieves the congestions in the order of their rank. False when that changes nothing.
+  /// Relieves the congestions in the order of their rank. False when some of them stay.
   bool relieve_one_by_one() {
+    bool relieves_all = true;
     std::vector<Congestion> congestions = last_->findings.congestions;
     std::vector<Congestion*> open;
     for (Congestion& congestion : congestions) open.push_back(&congestion);
@@ -156,13 +146,13 @@ class Curtailment {
       trace_.tell_outcome(congestion, left);
       if (left > 0.0) {
         open.erase(worst);
-        relieves_at_once_ = true;  // what may be done about it is found with all others in view
+        relieves_all = false;  // what may be done about it is found with all others in view
         continue;
       }
       follow(congestions, fleet_, relieved.p - fleet_.p);
       fleet_ = std::move(relieved);
     }
-    return !arma::approx_equal(fleet_.p, last_->p, "absdiff", nothing);
+    return relieves_all;
   }
 
   std::pair<bool, double> rank(const Congestion& congestion) const {
@@ -171,9 +161,8 @@ class Curtailment {
             is_relative ? congestion.excess() / congestion.rating : congestion.excess()};
   }
 
-  /// Several congestions may have lowered more than all of them need together: gives that back, what was lowered last
-  /// first. False when it is not worth another look at the grid.
-  bool give_back() {
+  /// As far as no congestion is in the way, what was lowered last first. False when it is not worth another look.
+  bool raise_what_was_lowered() {
     constexpr double worthwhile = 0.005;  // share of what is curtailed
     std::vector<Congestion> congestions = last_->findings.congestions;
     double lowered = 0.0;
@@ -198,29 +187,30 @@ class Curtailment {
     return true;
   }
 
-  void tell_what_stays(bool was_stopped) {
+  void tell_what_stays() {
     const auto at = [&](const std::string& name) { return std::format("{}@t={}", name, results_.time_index); };
     const auto outage = [&](std::size_t c) -> const std::string& { return study_.outages[c].group->name; };
     Logger& log = results_.logger;
     if (options_.max_iter == 0) return log.add_error("Nothing is relieved: max_iter is 0", at(""));
-    if (!last_->findings.is_solved) {
+    if (!best_ && !is_stopped_) {
       return log.add_error("Nothing is relieved: the power flow of the intact grid has no solution", at(""));
     }
-    if (was_stopped) {
+    if (is_stopped_) {
       log.add_error("Not known to be safe: max_iter has ended the relief", at(""), std::to_string(options_.max_iter));
     }
     if (std::ranges::none_of(study_.roles, &GeneratorRole::is_in_country)) {
       log.add_error("No generator may be redispatched: none has a substation in the country", "", "",
                     options_.country_name);
     }
-    for (const auto c : last_->findings.unsolved) log.add_error("An outage has no solution", at(outage(c)));
-    for (const Congestion& congestion : last_->findings.congestions) {
+    if (!best_) return;
+    for (const auto c : best_->findings.unsolved) log.add_error("An outage has no solution", at(outage(c)));
+    for (const Congestion& congestion : best_->findings.congestions) {
       if (!congestion.is_overload) continue;
       const bool is_hopeless = congestion.limit == 0.0;
       const std::string when = congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid";
       log.add_error(
           is_hopeless ? "A branch stays overloaded: its reactive power alone exceeds the rating"
-          : was_stopped
+          : is_stopped_
               ? "A branch was still overloaded when the relief ended"
               : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
           at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
@@ -231,6 +221,7 @@ class Curtailment {
   struct Look {
     arma::vec p;
     Findings findings;
+    std::uint64_t iteration;
   };
 
   const CurtailmentStudy& study_;
@@ -242,13 +233,9 @@ class Curtailment {
   Fleet fleet_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
-  std::optional<Look> last_;       // the last dispatch whose power flow has a solution, if there is any
-  std::optional<Look> best_;       // the one that leaves least to wish for, with the loads that the grid has
-  std::optional<arma::vec> safe_;  // the last one that overloads nothing
-  bool relieves_at_once_ = false;  // one by one has come to its end
-  bool was_at_once_ = false;       // the last relief
-  int returns_ = 0;
-  int rounds_in_vain_ = 0;  // since the best dispatch
+  std::optional<Look> last_;
+  std::optional<Look> best_;  // leaves least to wish for
+  bool is_stopped_ = false;   // by max_iter
 };
 
 }  // namespace
