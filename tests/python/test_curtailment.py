@@ -178,3 +178,38 @@ def test_options_check_what_they_are_given():
     assert options.srap_top_n == 50 and options.line_contingency_factor is None
     options.renewable_techs.append("Tides")
     assert "Tides" not in options.renewable_techs
+
+
+def make_grid(buses, lines):
+    """One letter a bus, the first is the slack. A line is its two buses, reactance (per unit) and rating (MVA)."""
+    grid = pz.MultiCircuit(nt=1)
+    site = pz.Substation(nt=1, name="site")
+    site.country = pz.Country("España")
+    of = {name: pz.Bus(nt=1, name=name, Vnom=220.0, is_slack=name == buses[0], substation=site) for name in buses}
+    for bus in of.values():
+        grid.add_bus(bus)
+    for ends, x, rate in lines:
+        grid.add_line(pz.Line(nt=1, name=ends, bus_from=of[ends[0]], bus_to=of[ends[1]], x=x, rate=rate))
+    return grid, of
+
+
+def loadings_after(grid, results):
+    for unit, power in zip(grid.generators, results.redispatched_p, strict=True):
+        unit.P.fill(power)
+        unit.active.fill(power != 0.0)
+    flows = pz.multi_island_pf(grid, pz.PowerFlowOptions(control_q=True))
+    assert flows.converged
+    return abs(flows.Sf[0]) / [line.rate.get(0) for line in grid.lines]
+
+
+def test_what_is_overloaded_now_comes_before_what_an_outage_would_overload():
+    """11 MW less wind relieve AS. When one of the lines SD trips the others carry too much, and then a little more."""
+    grid, bus = make_grid("SAD", [("AS", 0.1, 175), ("AD", 0.1, 999)] + 5 * [("SD", 0.25, 18)])
+    for line in grid.lines[2:]:
+        group = pz.ContingencyGroup(name="one trips")
+        grid.add_contingency_group(group)
+        grid.add_contingency(pz.Contingency(device_idtag=line.get_idtag(), group=group))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["A"], P=400, tpe="Wind"))
+    grid.add_load(pz.Load(nt=1, bus=bus["D"], P=300))
+    results = pz.single_snapshot_curtailment(grid, line_contingency_factor=1.1, **QUIET)
+    assert not results.solved and loadings_after(grid, results)[0] < 1.001

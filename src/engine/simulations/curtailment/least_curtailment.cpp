@@ -17,6 +17,8 @@ constexpr double cost_of_raising = 0.001;
 /// MW that are lowered to take 1 MW off an overload, if need be. What stays even so is worth the effort of the least
 /// effective unit that takes part, and no more.
 constexpr double price_of_overload = 1e4;
+/// Relief of the intact grid may load branches after many outages: what is overloaded now comes first.
+constexpr double price_of_intact_overload = 1e6;
 constexpr double nothing = 1e-6;  // MW
 
 /// A generator that may be redispatched.
@@ -79,7 +81,7 @@ class LeastCurtailment {
   struct Limit {
     std::size_t congestion;
     LpVarPtr overload;
-    double price = price_of_overload;
+    double price;
   };
 
   bool solve_once() {
@@ -129,7 +131,8 @@ class LeastCurtailment {
       flow.addTerm(*lowered, -sensitivity);
     }
     const bool is_reverse = congestion.flow < 0.0;
-    limits_.push_back({m, model_.add_var("overload", 0.0)});
+    limits_.push_back(
+        {m, model_.add_var("overload", 0.0), congestion.outage ? price_of_overload : price_of_intact_overload});
     flow.addTerm(*limits_.back().overload, is_reverse ? 1.0 : -1.0);
     model_.add_cst(is_reverse ? std::move(flow) >= -congestion.limit : std::move(flow) <= congestion.limit);
     is_limited_[m] = true;

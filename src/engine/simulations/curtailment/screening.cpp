@@ -60,12 +60,17 @@ bool Findings::is_safe() const {
   return is_solved && unsolved.empty() && std::ranges::none_of(congestions, &Congestion::is_overload);
 }
 
-std::pair<std::size_t, double> Findings::harm() const {
+std::tuple<double, std::size_t, double> Findings::harm() const {
+  // In whole per cent: voltages change a little about a branch that nobody can relieve, whatever the dispatch.
+  double steps = 0.0;
   double overload = 0.0;
   for (const Congestion& congestion : congestions) {
-    if (congestion.is_overload) overload += congestion.size - congestion.rating;
+    if (!congestion.is_overload) continue;
+    const double excess = congestion.size - congestion.rating;
+    if (!congestion.outage) steps += std::ceil(100.0 * excess / congestion.size);
+    overload += excess;
   }
-  return {unsolved.size(), overload};
+  return {steps, unsolved.size(), overload};
 }
 
 CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options)

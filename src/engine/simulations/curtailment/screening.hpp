@@ -6,6 +6,7 @@
 
 #include <map>
 #include <span>
+#include <tuple>
 
 #include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
@@ -50,8 +51,9 @@ struct Findings {
   std::vector<std::size_t> unsolved;  // outages without a solution
 
   bool is_safe() const;
-  /// Outages without a solution, then MVA of all overloads together: what tells the better of two unsafe dispatches.
-  std::pair<std::size_t, double> harm() const;
+  /// What tells the better of two unsafe dispatches: the overloads of the intact grid, which are there already, then
+  /// the outages without a solution, then MVA of all overloads together.
+  std::tuple<double, std::size_t, double> harm() const;
 };
 
 /// One time step under one dispatch after the other.
