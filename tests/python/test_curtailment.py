@@ -213,3 +213,28 @@ def test_what_is_overloaded_now_comes_before_what_an_outage_would_overload():
     grid.add_load(pz.Load(nt=1, bus=bus["D"], P=300))
     results = pz.single_snapshot_curtailment(grid, line_contingency_factor=1.1, **QUIET)
     assert not results.solved and loadings_after(grid, results)[0] < 1.001
+
+
+@pytest.mark.parametrize("bag_buses", [False, True])
+def test_units_rise_where_lowering_alone_leaves_an_overload(bag_buses):
+    """XA can't take 50 of 200 MW of wind. Without them X draws too much over SY and YX, unless its gas unit starts: with
+    its minimum at least."""
+    grid, bus = make_grid("SYXA", [("SY", 0.01, 105), ("YX", 0.01, 105), ("XA", 0.01, 150)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["A"], P=200, tpe="Wind"))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["X"], P=0, Pmin=60, Pmax=200, tpe="Natural Gas"))
+    grid.add_load(pz.Load(nt=1, bus=bus["X"], P=300))
+    results = pz.single_snapshot_curtailment(grid, bag_buses=bag_buses, limit_subir=False, **QUIET)
+    np.testing.assert_allclose(results.displacements, [-50, 60], atol=1)
+    assert results.solved and max(loadings_after(grid, results)) < 1.001
+
+
+def test_relief_leaves_the_reactive_power_that_the_grid_needs():
+    """115 MW want to leave over a line of 100 MVA, and the gas unit covers the reactive load: it may not stop."""
+    grid, bus = make_grid("SX", [("SX", 0.1, 100)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["X"], P=110, tpe="Wind", is_controlled=False))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["X"], P=5, Qmin=-300, Qmax=300, tpe="Natural Gas"))
+    grid.add_load(pz.Load(nt=1, bus=bus["X"], Q=120))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert results.solved and results.redispatched_p[1] > 0
+    assert sum(results.displacements) == pytest.approx(-15, abs=2)
+    assert max(loadings_after(grid, results)) < 1.001

@@ -247,6 +247,7 @@ CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler
   require_limits(nc, {DeviceKindCode::Branch, DeviceKindCode::Generator});
   Fleet fleet(nc.generator_data);
   if (shift) fleet.shift(*shift);
+  fleet.keep_running(nc.generator_data);
   results.time_index = t;
   results.time_value = t < study.grid.time_array.n_elem ? study.grid.time_array[t] : 0.0;
   results.generator_codes = codes_of_generators(study.grid);

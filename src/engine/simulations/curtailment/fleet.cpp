@@ -58,14 +58,8 @@ Fleet::Fleet(const GeneratorData& generators)
       pmax(generators.pmax),
       bus(generators.bus_idx),
       is_in_service(generators.active),
-      set_power(generators.p),
-      affects_voltage(generators.nelm),
       is_touched(generators.nelm),
-      is_started(generators.nelm) {
-  for (std::size_t i = 0; i < generators.nelm; ++i) {
-    affects_voltage[i] = generators.control_mode[i] != GeneratorControlMode::Q || generators.q[i] != 0.0;
-  }
-}
+      is_started(generators.nelm) {}
 
 void Fleet::shift(const arma::vec& power) {
   if (power.n_elem != p.n_elem) {
@@ -76,13 +70,18 @@ void Fleet::shift(const arma::vec& power) {
   pmin += power;
 }
 
-Flags Fleet::units_that_run() const {
-  constexpr double nothing = 1e-9;
-  Flags runs = is_in_service;
+void Fleet::keep_running(const GeneratorData& generators) {
+  constexpr double least_share = 1e-3;
   for (std::size_t i = 0; i < p.n_elem; ++i) {
-    if (affects_voltage[i] && p[i] != set_power[i] && std::abs(p[i]) <= nothing) runs[i] = 0;
+    const bool affects_voltage = generators.control_mode[i] != GeneratorControlMode::Q || generators.q[i] != 0.0;
+    if (affects_voltage && pmin[i] == 0.0 && p[i] > 0.0) pmin[i] = least_share * p[i];
   }
-  return runs;
+}
+
+double Fleet::top(std::size_t i, const GeneratorRole& role, const CurtailmentOptions& options) const {
+  const bool may_rise = role.assists && (pmax[i] > options.assisting_generator_min_pmax || pmin[i] < 0.0);
+  if (!may_rise) return p[i];
+  return options.limit_subir && pmax[i] > 0.0 ? pmin[i] : pmax[i];
 }
 
 }  // namespace zelk

@@ -29,8 +29,6 @@ struct Fleet {
   arma::vec pmax;
   arma::ivec bus;  // -1: none
   Flags is_in_service;
-  arma::vec set_power;  // before anything was changed
-  Bits affects_voltage;
   Bits is_touched;                   // has been lowered, so it is not raised
   Bits is_started;                   // stood still before it was raised
   std::vector<std::size_t> lowered;  // in the order in which it was done
@@ -40,10 +38,13 @@ struct Fleet {
   /// Raises set points and minimum powers. Refuses another number of generators.
   void shift(const arma::vec& power);
 
-  /// Those in service without the ones that stand still since they were lowered and were felt by the voltages.
-  Flags units_that_run() const;
+  /// At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
+  /// voltages are left a little power.
+  void keep_running(const GeneratorData& generators);
 
   double headroom_below(std::size_t i) const { return is_in_service[i] ? std::max(0.0, p[i] - pmin[i]) : 0.0; }
+  /// MW up to which a unit may be raised. Large ones are, and those that can also draw power.
+  double top(std::size_t i, const GeneratorRole& role, const CurtailmentOptions& options) const;
 };
 
 }  // namespace zelk

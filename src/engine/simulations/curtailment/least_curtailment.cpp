@@ -26,6 +26,7 @@ struct Unit {
   std::size_t generator;
   LpVarPtr lowered;
   LpVarPtr raised;
+  double most_raised;  // MW, where need be
 };
 
 bool takes_part(const std::vector<Congestion>& congestions, arma::sword bus, double threshold) {
@@ -44,9 +45,10 @@ class LeastCurtailment {
       if (!fleet.is_in_service[i] || !takes_part(congestions, fleet.bus[i], options.ptdf_threshold)) continue;
       const double below = roles[i].tier == Tier::Never ? 0.0 : std::max(initial[i] - fleet.pmin[i], 0.0);
       const double above = std::max(fleet.p[i] - initial[i], 0.0);
-      if (fleet.is_started[i] || (below == 0.0 && above == 0.0)) continue;
+      const double most = std::max(fleet.top(i, roles[i], options) - initial[i], above);
+      if (below == 0.0 && most == 0.0) continue;
       start_[i] = initial[i];
-      units_.push_back({i, model_.add_var("lowered", 0.0, below), model_.add_var("raised", 0.0, above)});
+      units_.push_back({i, model_.add_var("lowered", 0.0, below), model_.add_var("raised", 0.0, above), most});
       cost_.addTerm(*units_.back().lowered, 1.0 + cost_of_tier * static_cast<double>(roles[i].tier));
       cost_.addTerm(*units_.back().raised, cost_of_raising);
     }
@@ -60,8 +62,21 @@ class LeastCurtailment {
   bool solve() {
     do {
       if (!solve_once()) return false;
-    } while (add_broken_limits());
+    } while (add_broken_limits() || start_units());
     return true;
+  }
+
+  /// Lets units rise above what relief has made of them. False when nothing is overloaded, or nobody can.
+  bool raise_more() {
+    const auto is_left = [&](const Limit& limit) { return result_.getPrimal(*limit.overload) > nothing; };
+    if (std::ranges::none_of(limits_, is_left)) return false;
+    bool may_rise = false;
+    for (const Unit& unit : units_) {
+      if (!(unit.most_raised > unit.raised->ub)) continue;
+      model_.set_var_bounds(*unit.raised, unit.raised->lb, unit.most_raised);
+      may_rise = true;
+    }
+    return may_rise;
   }
 
   /// What stays overloaded is worth no more than `effort`. A branch that does so does it after many outages, which are
@@ -91,8 +106,22 @@ class LeastCurtailment {
     result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
     if (!result_.optimal) return false;
     p_ = start_;
-    for (const auto& [i, lowered, raised] : units_) p_[i] += result_.getPrimal(*raised) - result_.getPrimal(*lowered);
+    for (const auto& [i, lowered, raised, most] : units_)
+      p_[i] += result_.getPrimal(*raised) - result_.getPrimal(*lowered);
     return true;
+  }
+
+  /// Who stands still starts with its minimum at least. False when all do.
+  bool start_units() {
+    bool is_too_low = false;
+    for (const Unit& unit : units_) {
+      const double raised = result_.getPrimal(*unit.raised);
+      const double least = std::min(fleet_.pmin[unit.generator], unit.raised->ub);
+      if (start_[unit.generator] != 0.0 || raised <= nothing || raised >= least - nothing) continue;
+      model_.set_var_bounds(*unit.raised, least, unit.raised->ub);
+      is_too_low = true;
+    }
+    return is_too_low;
   }
 
   /// MW by which the dispatch at hand exceeds the limit.
@@ -124,7 +153,7 @@ class LeastCurtailment {
   void add_limit(std::size_t m) {
     const Congestion& congestion = congestions_[m];
     LpExp flow = congestion.flow;
-    for (const auto& [i, lowered, raised] : units_) {
+    for (const auto& [i, lowered, raised, most] : units_) {
       const double sensitivity = congestion.sensitivity[fleet_.bus[i]];
       flow.offset += sensitivity * (start_[i] - fleet_.p[i]);
       flow.addTerm(*raised, sensitivity);
@@ -158,6 +187,7 @@ std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& c
                                                 const CurtailmentOptions& options) {
   LeastCurtailment program(congestions, fleet, initial, roles, options);
   if (!program.solve()) return std::nullopt;
+  if (program.raise_more() && !program.solve()) return std::nullopt;
   const double effort = options.revert_blocked ? 0.0 : 1.0 / std::max(options.ptdf_threshold, 1e-3);
   if (program.give_in(effort) && !program.solve()) return std::nullopt;
   return program.p();

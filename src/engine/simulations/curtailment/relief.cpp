@@ -88,25 +88,15 @@ class ReliefStep {
 
   // Raising
 
-  bool may_rise(std::size_t i) const {
-    if (!roles_[i].assists || fleet_.is_touched[i]) return false;
-    const bool is_large = fleet_.pmax[i] > options_.assisting_generator_min_pmax;
-    if (options_.bag_buses && is_large && options_.limit_subir) return fleet_.pmin[i] != 0.0;
-    return (is_large || fleet_.pmin[i] < 0.0);
-  }
-
   /// MW by which a unit may rise.
   double headroom_above(std::size_t i) const {
-    const double p = fleet_.p[i];
-    const double top = options_.limit_subir && fleet_.pmax[i] > 0.0 ? fleet_.pmin[i] : fleet_.pmax[i];
-    if (p == 0.0 && !(fleet_.pmax[i] > 0.0)) return 0.0;
-    return std::max(0.0, top - p);
+    return fleet_.is_touched[i] ? 0.0 : std::max(0.0, fleet_.top(i, roles_[i], options_) - fleet_.p[i]);
   }
 
   /// Running units rise together, then others start one after the other.
   void raise(arma::uword bus) {
     const double effect = std::abs(effects_[bus]);
-    Units running = select({bus}, [&](std::size_t i) { return may_rise(i); });
+    Units running = select({bus}, [&](std::size_t i) { return headroom_above(i) > 0.0; });
     const auto stopped = std::ranges::stable_partition(running, [&](std::size_t i) { return fleet_.p[i] != 0.0; });
     const Units to_start(stopped.begin(), stopped.end());
     running.erase(stopped.begin(), stopped.end());
@@ -120,9 +110,7 @@ class ReliefStep {
     }
     for (const auto i : to_start) {
       if (!(need_ > 0.0)) return;
-      const double most = headroom_above(i);
-      if (most == 0.0) continue;
-      const double power = std::min(std::max(need_ / effect, fleet_.pmin[i]), most);
+      const double power = std::min(std::max(need_ / effect, fleet_.pmin[i]), headroom_above(i));
       fleet_.is_started[i] = true;
       fleet_.p[i] += power;
       need_ -= power * effect;
@@ -187,8 +175,8 @@ class ReliefStep {
   double reduction_target(const Buses& loading, const Buses& relieving) const {
     if (options_.within_band == "reduce_first") return need_;
     double above = 0.0;
-    for (const auto i : select(relieving, [&](std::size_t unit) { return may_rise(unit); })) {
-      above += headroom_above(i) * std::abs(effect_of(i));
+    for (const auto bus : relieving) {
+      for (const auto i : units_[bus]) above += headroom_above(i) * std::abs(effects_[bus]);
     }
     if (options_.within_band == "alleviate_first") return std::max(need_ - above, 0.0);
     const double below = capacity_below(select(loading, [&](std::size_t i) { return roles_[i].tier != Tier::Never; }));

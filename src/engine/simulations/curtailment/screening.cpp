@@ -30,24 +30,6 @@ PowerFlowOptions snapshot_options() {
 /// In MVA. Less is what solvers leave.
 double smallest_overload(double rating) { return 1e-3 * std::clamp(rating, 1e-3, 1.0); }
 
-/// The worse of two findings on the same flows.
-void take_worse(Findings& findings, Findings others) {
-  findings.is_solved = findings.is_solved && others.is_solved;
-  for (const auto c : others.unsolved) {
-    if (!std::ranges::contains(findings.unsolved, c)) findings.unsolved.push_back(c);
-  }
-  for (Congestion& other : others.congestions) {
-    const auto same = std::ranges::find_if(findings.congestions, [&](const Congestion& congestion) {
-      return congestion.branch == other.branch && congestion.outage == other.outage;
-    });
-    if (same == findings.congestions.end()) {
-      findings.congestions.push_back(std::move(other));
-    } else if (other.excess() > same->excess()) {
-      *same = std::move(other);
-    }
-  }
-}
-
 /// MVA on a branch after an outage that changes the flows so.
 double estimated_size(const LinearStep& linear, const arma::cx_vec& changes, arma::uword branch) {
   const NumericPowerFlowResults& intact = linear.results();
@@ -101,17 +83,6 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
 
 Findings Screening::look_at(const Fleet& fleet, double load_factor, bool tries_all_methods) {
   compiler_.redispatch(fleet.p, fleet.is_in_service, load_factor);
-  Findings findings = look_at_grid(tries_all_methods);
-  // Whether a unit that has been lowered to nothing goes on to hold its voltage is up to its owner.
-  const Flags runs = fleet.units_that_run();
-  if (findings.is_solved && arma::any(runs != fleet.is_in_service)) {
-    compiler_.redispatch(fleet.p, runs, load_factor);
-    take_worse(findings, look_at_grid(tries_all_methods));
-  }
-  return findings;
-}
-
-Findings Screening::look_at_grid(bool tries_all_methods) {
   Findings findings;
   Logger known;
   const NumericalCircuit nc = compiler_.compile_without(known, {});

@@ -81,7 +81,6 @@ class Screening {
     std::vector<Congestion> congestions;
   };
 
-  Findings look_at_grid(bool tries_all_methods);
   void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
   void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
                      Findings& findings);
