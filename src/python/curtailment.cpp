@@ -113,7 +113,10 @@ void bind_curtailment_options(py::module_& m) {
        setting<O>(&O::non_curtailed_techs, "non_curtailed_techs", "Classes of generators that are never lowered."),
        setting<O>(&O::renewable_techs, "renewable_techs", "Classes that are lowered after conventional ones."),
        setting<O>(&O::solar_thermal_techs, "solar_thermal_techs", "Classes that are lowered between the two."),
-       setting<O>(&O::last_resort_techs, "last_resort_techs", "Classes that are lowered last."),
+       setting<O>(
+           &O::last_resort_techs, "last_resort_techs",
+           "Classes that are lowered last at their own bus, or among buses that act together: units elsewhere that "
+           "have less effect don't go before them."),
        setting<O>(&O::assisting_techs, "assisting_techs", "Classes that may be raised."),
        setting<O>(&O::country_name, "country_name", "Country whose generators may be redispatched."),
        setting<O>(&O::assisting_generator_min_pmax, "assisting_generator_min_pmax",
@@ -145,7 +148,10 @@ void bind_curtailed_dispatch(py::module_& m) {
       .def_readonly("time_value", &R::time_value, "Its time stamp.")
       .def_readonly("generator_codes", &R::generator_codes, "Code of each generator.")
       .def_readonly("initial_dispatched_p", &R::initial_dispatched_p, "Power of each generator before (MW).")
-      .def_readonly("redispatched_p", &R::redispatched_p, "Power of each generator afterwards (MW).")
+      .def_readonly(
+          "redispatched_p", &R::redispatched_p,
+          "Power of each generator afterwards (MW). Units that the voltages feel keep a thousandth of theirs at least, "
+          "and with it stay in service.")
       .def_readonly("displacements", &R::displacements, "What that changes (MW): negative where less is generated.")
       .def_property_readonly(
           "generator_p_profiles", [](const R& results) { return arma::mat(results.generator_codes.size(), 0); },

@@ -30,9 +30,10 @@ void declare_bases(py::module_& m) {
   declare<BranchParent, PhysicalDevice>(m, "BranchParent", R"(Base of the equipment between two buses.
 
 Ratings are in MVA; 9999 stands for no limit. Where `monitor_loading` is false no study keeps to them: so it is with the
-branches of a MATPOWER file that have none there. `cost` is what a MWh beyond the rating costs: a linear optimal power flow
-overloads a branch where that is cheaper. Which branches fail in a study is up to the grid's contingency groups:
-`contingency_enabled` is only stored, as are `design_rate` and the data on reliability and investment.)");
+branches of a MATPOWER file that have none there, also once they get a `rate`. `cost` is what a MWh beyond the rating
+costs: a linear optimal power flow overloads a branch where that is cheaper. Which branches fail in a study is up to the
+grid's contingency groups: `contingency_enabled` is only stored, as are `design_rate` and the data on reliability and
+investment.)");
   declare<ControllableBranchParent, BranchParent>(m, "ControllableBranchParent", R"(Base of the branches behind a tap.
 
 Impedances and admittances are those of the whole branch, per unit on the grid's `Sbase` and the buses' nominal

@@ -341,7 +341,8 @@ TEST_CASE("branch rows become lines and transformers") {
   CHECK(grid.transformers[2]->tap_module.get(0) == 1.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Branch bus is missing|1->5"});
   CHECK(log_of(logger, LogSeverity::Warning) ==
-        Texts{"The rating is not positive and is left out|1_2_1", "Branches without a rating are not monitored|"});
+        Texts{"The rating is not positive and is left out|1_2_1",
+              "Branches without a rating are not monitored: beside a rate they need monitor_loading|"});
 }
 
 TEST_CASE("extended branch rows control transformers and converters") {

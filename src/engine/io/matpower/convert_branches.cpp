@@ -238,7 +238,8 @@ void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, con
     }
   }
   if (unrated > 0) {
-    logger.add_warning("Branches without a rating are not monitored", "", std::to_string(unrated));
+    logger.add_warning("Branches without a rating are not monitored: beside a rate they need monitor_loading", "",
+                       std::to_string(unrated));
   }
   replace_dc_lines(grid, logger);
 }

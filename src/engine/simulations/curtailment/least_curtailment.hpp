@@ -15,8 +15,8 @@
 namespace zelk {
 
 /// The new power of each generator. They may be lowered from their `initial` power as relief lowers them, and raised up
-/// to what it has made of them in `fleet`, or further where an overload stays otherwise. Only what they cannot take off
-/// stays.
+/// to what it has made of them in `fleet`, or as far as they may where an overload stays otherwise. Only what they
+/// cannot take off stays.
 std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Fleet& fleet,
                                                 const arma::vec& initial, const std::vector<GeneratorRole>& roles,
                                                 const CurtailmentOptions& options);
