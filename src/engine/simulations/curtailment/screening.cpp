@@ -43,16 +43,15 @@ bool Findings::is_safe() const {
 }
 
 std::tuple<double, std::size_t, double> Findings::harm() const {
-  // In whole per cent: voltages change a little about a branch that nobody can relieve, whatever the dispatch.
-  double steps = 0.0;
+  double intact = 0.0;
   double overload = 0.0;
   for (const Congestion& congestion : congestions) {
     if (!congestion.is_overload) continue;
-    const double excess = congestion.size - congestion.rating;
-    if (!congestion.outage) steps += std::ceil(100.0 * excess / congestion.size);
-    overload += excess;
+    overload += congestion.size - congestion.rating;
+    if (!congestion.outage) intact += congestion.size - congestion.rating;
   }
-  return {steps, unsolved.size(), overload};
+  // In steps of 1 %: voltages change a little about a branch that nobody can relieve, whatever the dispatch.
+  return {std::round(100.0 * std::log(intact)), unsolved.size(), overload};
 }
 
 CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options)
