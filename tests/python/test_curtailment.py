@@ -54,6 +54,32 @@ def test_remedial_actions_make_curtailment_needless():
     assert results.solved and not results.displacements.any()
 
 
+@pytest.mark.parametrize("rate", [10.0, 3.6])
+def test_no_outage_is_lost_in_a_large_grid(rate):
+    """When one of the lines between two towns trips, the other takes so much reactive power that the feeder carries 181
+    of 165 MVA. Neither a thousand villages, whose outages come closer to a limit by active power alone, nor one of them
+    with too weak a line (3.6 MVA) hide that."""
+    grid = pz.MultiCircuit(nt=1)
+    names = ("source", "near", "far", *(f"village {k}" for k in range(1000)))
+    source, near, far, *villages = (pz.Bus(nt=1, name=name, is_slack=name == "source") for name in names)
+    for bus in (source, near, far, *villages):
+        grid.add_bus(bus)
+    lines = [("feeder", source, near, 0.01, 165.0), *2 * [("", near, far, 0.3, 300.0)]]
+    lines += [("", source, village, 0.1, 10.0) for village in villages for _ in range(2)]
+    for name, f, t, x, limit in lines:
+        grid.add_line(pz.Line(nt=1, name=name, bus_from=f, bus_to=t, x=x, rate=limit))
+    grid.lines[-1].rate.fill(rate)
+    for bus, power in ((far, 150.0), *((village, 7.5) for village in villages)):
+        grid.add_load(pz.Load(nt=1, bus=bus, P=power))
+    for line in grid.lines[1:40]:
+        group = pz.ContingencyGroup()
+        grid.add_contingency_group(group)
+        grid.add_contingency(pz.Contingency(device_idtag=line.get_idtag(), group=group))
+    results = pz.single_snapshot_curtailment(grid, line_contingency_factor=1.05, **QUIET)
+    assert not results.solved
+    assert "feeder@t=0" in [entry.device for entry in results.logger.entries]
+
+
 def test_what_stays_overloaded_is_named():
     results = pz.single_snapshot_curtailment(valley(), non_curtailed_techs=["Solar", "Coal"], **QUIET)
     assert not results.solved and not results.displacements.any()

@@ -17,7 +17,6 @@ namespace zelk {
 namespace {
 
 constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
-constexpr double unknown = 1e20;    // for a loading
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -29,12 +28,6 @@ PowerFlowOptions snapshot_options() {
 
 /// In MVA. Less is what solvers leave.
 double smallest_overload(double rating) { return 1e-3 * std::clamp(rating, 1e-3, 1.0); }
-
-/// MVA on a branch after an outage that changes the flows so.
-double estimated_size(const LinearStep& linear, const arma::cx_vec& changes, arma::uword branch) {
-  const NumericPowerFlowResults& intact = linear.results();
-  return std::max(std::abs(intact.Sf[branch] + changes[branch]), std::abs(intact.St[branch] - changes[branch]));
-}
 
 }  // namespace
 
@@ -99,24 +92,12 @@ Findings Screening::look_at(const Fleet& fleet, double load_factor, bool tries_a
   return findings;
 }
 
-/// Solves the outages that are likely to overload a branch. Where they do not, those that may do so follow before the
-/// dispatch is called safe, and some more, in small grids all: estimates know little of voltages that are short of
-/// reactive power.
+/// What no method has solved under the last dispatch is left to the quickest one while others are in the way as well.
 void Screening::look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
-  constexpr std::size_t buses_in_reach = 30'000;
-  std::vector<Suspect> outages = find_suspects(linear);
-  const auto harmless = std::ranges::find_if(outages, [](const Suspect& suspect) { return suspect.loading < 1.0; });
-  const std::size_t always_solved = std::min(buses_in_reach / step.nc.bus_data.nbus, outages.size());
-  outages.resize(std::max<std::size_t>(harmless - outages.begin(), always_solved));
-
-  const auto unlikely =
-      std::ranges::stable_partition(outages, [](const Suspect& suspect) { return suspect.likely_loading >= 1.0; });
-  const auto hopeless = std::ranges::stable_partition(outages.begin(), unlikely.begin(), [&](const Suspect& suspect) {
-    return !std::ranges::contains(unsolved_, suspect.outage);
-  });
+  arma::uvec outages = arma::regspace<arma::uvec>(0, study_.outages.size() - 1);
+  const auto hopeless =
+      std::ranges::stable_partition(outages, [&](auto c) { return !std::ranges::contains(unsolved_, c); });
   solve_outages(step, linear, {outages.begin(), hopeless.begin()}, findings);
-  if (findings.is_safe()) solve_outages(step, linear, unlikely, findings);
-  // What no method has solved under the last dispatch is left to the quickest one while others are in the way as well.
   PowerFlowOptions options = study_.power_flow;
   options.retry_with_other_methods = findings.is_safe();
   solve_outages({step.compiler, step.nc, step.results, step.network, options}, linear, hopeless, findings);
@@ -131,39 +112,33 @@ void Screening::for_each_outage(std::size_t count, F&& f) const {
   ParallelFor(std::size_t{0}, count, f, static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
 }
 
-void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
+void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const arma::uword> outages,
                               Findings& findings) {
   Pool<OutagePowerFlow> workers([&] { return OutagePowerFlow(step); });
-  std::vector<Flows> flows(suspects.size());
-  for_each_outage(suspects.size(), [&](std::size_t i) {
+  std::vector<Flows> flows(outages.size());
+  for_each_outage(outages.size(), [&](std::size_t i) {
     factors_.lend([&](LuMemory& factors) {
       const LuMemory::Use use(factors);
-      workers.lend([&](OutagePowerFlow& rest) { flows[i] = solve_outage(suspects[i], linear, rest); });
+      workers.lend([&](OutagePowerFlow& rest) { flows[i] = solve_outage(outages[i], linear, rest); });
     });
   });
-  for (std::size_t i = 0; i < suspects.size(); ++i) {
-    if (!flows[i].is_solved) findings.unsolved.push_back(suspects[i].outage);
-    errors_[suspects[i].outage] = flows[i].congestions.empty() ? flows[i].error : unknown;
+  for (std::size_t i = 0; i < outages.size(); ++i) {
+    if (!flows[i].is_solved) findings.unsolved.push_back(outages[i]);
     add(std::move(flows[i].congestions), findings);
   }
 }
 
-Screening::Flows Screening::solve_outage(const Suspect& suspect, const LinearStep& linear,
-                                         OutagePowerFlow& rest) const {
-  const std::size_t c = suspect.outage;
+Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const {
   NumericPowerFlowResults results = rest.solve(study_.outages[c]);
-  const bool is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
-  // Nobody asks how good the estimate was for an outage that is harmless anyway.
-  const auto changes = is_solved && suspect.loading < 1.0 ? std::nullopt : estimate_changes(linear, c);
-  if (is_solved) {
-    const double error = changes ? find_error(linear, *changes, results) : unknown;
-    return {true, error, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
+  if (results.converged && results.Sf.is_finite() && results.St.is_finite()) {
+    return {true, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
   }
   // Where too much power has no way, the estimate still tells which branches to relieve.
-  if (!changes) return {false, unknown, {}};
+  const auto changes = estimate_changes(linear, c);
+  if (!changes) return {false, {}};
   results.Sf = linear.results().Sf + *changes;
   results.St = linear.results().St - *changes;
-  return {false, unknown, find_congestions(c, rest.circuit(), results, false)};
+  return {false, find_congestions(c, rest.circuit(), results, false)};
 }
 
 /// What an outage adds to the flow on each branch, and minus what it carried where it fails. Reactive power is taken to
@@ -178,47 +153,6 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   if (!factors.per_MW.is_empty()) Q = factors.per_MW * arma::vec(arma::imag(Sf.elem(factors.outage.branches)));
   Q.elem(outage.branches) = -arma::imag(Sf.elem(outage.branches));
   return arma::cx_vec(*P - arma::real(Sf), Q);
-}
-
-/// In descending order of what they may cause.
-std::vector<Screening::Suspect> Screening::find_suspects(const LinearStep& linear) const {
-  std::vector<Suspect> suspects(study_.outages.size());
-  for_each_outage(suspects.size(), [&](std::size_t c) { suspects[c] = suspect(linear, c); });
-  std::ranges::stable_sort(suspects, std::greater(), &Suspect::loading);
-  return suspects;
-}
-
-/// The estimate may be wrong by as much as it changes, and by a tenth of the rating more where that is not next to
-/// nothing. Under one dispatch it is hardly twice as wrong as under another.
-Screening::Suspect Screening::suspect(const LinearStep& linear, std::size_t c) const {
-  constexpr double next_to_nothing = 1e-3;
-  constexpr double distance = 0.1;
-  constexpr double small_distance = 0.01;
-  const auto changes = estimate_changes(linear, c);
-  if (!changes) return {c, unknown, unknown};
-  double loading = 0.0;
-  double estimate = 0.0;
-  for (const auto m : monitored_) {
-    if (std::ranges::contains(study_.outages[c].branches, m)) continue;
-    const double size = estimated_size(linear, *changes, m) / outage_rates_[m];
-    const double change = std::abs((*changes)[m]) / outage_rates_[m];
-    loading = std::max(loading, size + change + (change > next_to_nothing ? distance : 0.0));
-    estimate = std::max(estimate, size);
-  }
-  const auto error = errors_.find(c);
-  const double likely = error == errors_.end() ? loading : estimate + 2.0 * error->second + small_distance;
-  return {c, loading, std::min(loading, likely)};
-}
-
-/// By how much the estimate falls short of a flow at most, per unit of the rating.
-double Screening::find_error(const LinearStep& linear, const arma::cx_vec& changes,
-                             const NumericPowerFlowResults& results) const {
-  double error = 0.0;
-  for (const auto m : monitored_) {
-    const double size = std::abs(flow_at_stronger_end(results, m));
-    error = std::max(error, (size - estimated_size(linear, changes, m)) / outage_rates_[m]);
-  }
-  return error;
 }
 
 /// The flows that are too high or have been so before. None where remedial actions `may_act` and are enough.

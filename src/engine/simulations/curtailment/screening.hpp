@@ -1,8 +1,7 @@
 #pragma once
 
-// Finds what overloads branches. The intact grid gets an AC power flow. After an outage the flows are first estimated
-// from those before it, as linear_outages.hpp tells; where a branch comes near its limit, an AC power flow decides. It
-// also tells how good the estimate was, which spares others as long as the dispatch has to change anyway.
+// Finds what overloads branches, by AC power flows of the intact grid and of every outage. Where an outage has no
+// solution, its flows are estimated from those before it, as linear_outages.hpp tells.
 
 #include <map>
 #include <span>
@@ -68,27 +67,16 @@ class Screening {
 
  private:
   using Key = std::pair<std::optional<std::size_t>, arma::uword>;
-  /// An outage and the highest loading that it may cause, per unit of the rating.
-  struct Suspect {
-    std::size_t outage;
-    double loading;
-    double likely_loading;  // after what earlier dispatches have shown
-  };
   /// What a power flow has shown.
   struct Flows {
     bool is_solved = true;
-    double error = 0.0;  // of the estimate
     std::vector<Congestion> congestions;
   };
 
   void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
-  void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const Suspect> suspects,
+  void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const arma::uword> outages,
                      Findings& findings);
-  Flows solve_outage(const Suspect& suspect, const LinearStep& linear, OutagePowerFlow& rest) const;
-  std::vector<Suspect> find_suspects(const LinearStep& linear) const;
-  Suspect suspect(const LinearStep& linear, std::size_t c) const;
-  double find_error(const LinearStep& linear, const arma::cx_vec& changes,
-                    const NumericPowerFlowResults& results) const;
+  Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
   std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
@@ -105,7 +93,6 @@ class Screening {
   arma::vec outage_rates_;
   arma::vec protection_rates_;
   std::map<Key, arma::vec> sensitivities_;  // of the flows that have been too high
-  std::map<std::size_t, double> errors_;    // of the estimate for each outage that has always been harmless
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
   std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };
