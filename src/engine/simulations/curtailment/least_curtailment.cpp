@@ -79,12 +79,14 @@ class LeastCurtailment {
     return may_rise;
   }
 
-  /// What stays overloaded is worth no more than `effort`. A branch that does so does it after many outages, which are
-  /// worth one effort together. False when nothing stays.
+  /// What stays overloaded is worth no more than `effort`. A branch that does so after one outage does it after many,
+  /// which are worth one effort together. False when nothing stays.
   bool give_in(double effort) {
-    std::map<arma::uword, std::vector<Limit*>> rest;
+    std::map<std::pair<bool, arma::uword>, std::vector<Limit*>> rest;
     for (Limit& limit : limits_) {
-      if (result_.getPrimal(*limit.overload) > nothing) rest[congestions_[limit.congestion].branch].push_back(&limit);
+      const Congestion& congestion = congestions_[limit.congestion];
+      if (result_.getPrimal(*limit.overload) <= nothing) continue;
+      rest[{congestion.outage.has_value(), congestion.branch}].push_back(&limit);
     }
     for (const auto& [branch, of_branch] : rest) {
       for (Limit* limit : of_branch) limit->price = effort / static_cast<double>(of_branch.size());
