@@ -79,8 +79,8 @@ class LeastCurtailment {
     return may_rise;
   }
 
-  /// What stays overloaded is worth no more than `effort`. A branch that does so after one outage does it after many,
-  /// which are worth one effort together. False when nothing stays.
+  /// What stays overloaded after outages is worth no more than `effort`. A branch that does so after one does it after
+  /// many, which are worth one effort together. False when nothing stays.
   bool give_in(double effort) {
     std::map<std::pair<bool, arma::uword>, std::vector<Limit*>> rest;
     for (Limit& limit : limits_) {
@@ -88,8 +88,10 @@ class LeastCurtailment {
       if (result_.getPrimal(*limit.overload) <= nothing) continue;
       rest[{congestion.outage.has_value(), congestion.branch}].push_back(&limit);
     }
-    for (const auto& [branch, of_branch] : rest) {
-      for (Limit* limit : of_branch) limit->price = effort / static_cast<double>(of_branch.size());
+    constexpr double intact_comes_first = price_of_intact_overload / price_of_overload;
+    for (const auto& [where, of_branch] : rest) {
+      const double price = where.first ? effort : intact_comes_first * effort;
+      for (Limit* limit : of_branch) limit->price = price / static_cast<double>(of_branch.size());
     }
     return !rest.empty();
   }
