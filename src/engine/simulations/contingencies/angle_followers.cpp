@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -42,13 +43,14 @@ void AngleFollowers::add_lines(const NumericalCircuit& nc, const NumericPowerFlo
     if (across == 0.0) continue;  // it does not feed a dead bus
     const double droop = lines.angle_droop[k] / degree;
     const double sent = results.Sf_hvdc[k].real();
+    const double rating = rating_in_power_flow(lines.rates[k]);
     add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
          .F = static_cast<arma::uword>(lines.F[k]),
          .T = static_cast<arma::uword>(lines.T[k]),
          .slope = droop / nc.Sbase,
          .wanted = lines.Pset[k] + droop * std::arg(across),
-         .lowest = -lines.rates[k],
-         .highest = lines.rates[k]},
+         .lowest = -rating,
+         .highest = rating},
         sent > 0.0 ? sent : -results.St_hvdc[k].real());
   }
 }
