@@ -113,8 +113,8 @@ TEST_CASE("machines that find no state to agree with say so") {
                         nc.get_current_injections_pu(),
                         nc.get_admittance_injections_pu()};
   const arma::vec nothing(2, arma::fill::zeros);
-  ReactiveLimits limits(problem, {1.0, 1.0}, {nothing, nothing, nothing}, true);
   arma::cx_vec V(2, arma::fill::ones);
+  ReactiveLimits limits(problem, V, {nothing, nothing, nothing}, true);
   // Whatever the machine does, the next solution asks for the opposite.
   const auto state = [&]() -> SolvedState {
     if (problem.indices.types[1] == BusMode::PV) return {{1.0, 1.0}, {{0.0, 0.0}, {0.0, 0.5}}, 1e-6};

@@ -119,10 +119,10 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
     PowerFlowOptions near = step_.options;
     near.retry_with_other_methods = false;
-    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, islands);
+    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, {islands, &step_.results.V});
     if (results.converged && !has_collapsed(results.V)) return results;
   }
-  return multi_island_pf_nc(circuit(), step_.options, {}, {}, islands);
+  return multi_island_pf_nc(circuit(), step_.options, {}, {}, {islands});
 }
 
 }  // namespace zelk

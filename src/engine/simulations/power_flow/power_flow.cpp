@@ -102,7 +102,7 @@ std::vector<BusMode> types_with_one_reference(const NumericalCircuit& island, co
 /// its buses stand in the grid.
 NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_devices,
                                      const arma::uvec& grid_positions, const PowerFlowOptions& options, arma::cx_vec V0,
-                                     arma::cx_vec S, const LinkEnds& links, Logger& logger) {
+                                     arma::cx_vec S, const LinkEnds& links, arma::vec similar_Vm, Logger& logger) {
   const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
   auto types = with_devices ? types_with_references(island, *admittances, arma::real(S), is_linear(options.solver_type),
                                                     V0, logger)
@@ -122,7 +122,8 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                         island.get_current_injections_pu(),
                         island.get_admittance_injections_pu(),
                         std::move(*devices),
-                        std::move(regulated_bus)};
+                        std::move(regulated_bus),
+                        std::move(similar_Vm)};
   if (with_devices || is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
   const bool has_unknowns = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return has_unknowns || with_devices ? island_power_flow(problem, links, options, V0, logger)
@@ -150,8 +151,8 @@ arma::cx_vec island_start(const BusData& whole, const BusData& island, const arm
 }
 
 NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V0,
-                                      const std::optional<arma::cx_vec>& Sbus_input,
-                                      const std::vector<NumericalCircuit>* known_islands, Logger& logger) {
+                                      const std::optional<arma::cx_vec>& Sbus_input, const SimilarCircuit& similar,
+                                      Logger& logger) {
   if (options.solver_type == SolverType::DC) options.control_taps_modules = options.control_taps_phase = false;
   const bool moves = moves_devices(options);
   const HvdcLinks links(nc, moves, logger);
@@ -173,12 +174,13 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
     const bool with_devices = moves && needs_device_equations(island, options) && has_source(island);
     const NumericPowerFlowResults part =
         solve_island(island, with_devices, nc.bus_data.original_idx.elem(buses), options,
-                     island_start(circuit.bus_data, island.bus_data, V0), std::move(S), links.at(buses), logger);
+                     island_start(circuit.bus_data, island.bus_data, V0), std::move(S), links.at(buses),
+                     similar.V ? arma::vec(arma::abs(similar.V->elem(buses))) : arma::vec(), logger);
     take(island, part, results);
     is_live = is_live || std::ranges::contains(part.settled.types, BusMode::Slack);
   };
-  if (known_islands && !joined) {
-    std::ranges::for_each(*known_islands, solve);
+  if (similar.islands && !joined) {
+    std::ranges::for_each(*similar.islands, solve);
   } else {
     std::ranges::for_each(circuit.islands(logger, options.ignore_single_node_islands, joined.has_value()), solve);
   }
@@ -219,7 +221,7 @@ arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sb
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess,
                                            const std::optional<arma::cx_vec>& Sbus_input,
-                                           const std::vector<NumericalCircuit>* islands) {
+                                           const SimilarCircuit& similar) {
   nc.check();
   const SingleThreadedBlas blas;
   LuMemory memory;  // the controls have similar systems solved again and again
@@ -244,10 +246,10 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
     Logger said_again;
-    V0 = solve_islands(nc, linear, V0, S, islands, said_again).V;
+    V0 = solve_islands(nc, linear, V0, S, similar, said_again).V;
   }
 
-  NumericPowerFlowResults results = solve_islands(nc, options, V0, S, islands, logger);
+  NumericPowerFlowResults results = solve_islands(nc, options, V0, S, similar, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc) && !moves_devices(options)) {
     mark_unsolved(results);

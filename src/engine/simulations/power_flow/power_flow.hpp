@@ -8,6 +8,12 @@
 
 namespace zelk {
 
+/// What is known of a circuit with the same buses.
+struct SimilarCircuit {
+  const std::vector<NumericalCircuit>* islands = nullptr;
+  const arma::cx_vec* V = nullptr;  // its solution: units begin at the reactive limits where it has left them
+};
+
 /// Power flow of one compiled circuit: every island is solved by itself, the results cover the whole circuit.
 ///
 /// `V_guess` is a voltage for each bus of the grid to start from, `Sbus_input` a power (per unit) for each bus of the
@@ -15,7 +21,7 @@ namespace zelk {
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess = {},
                                            const std::optional<arma::cx_vec>& Sbus_input = {},
-                                           const std::vector<NumericalCircuit>* islands = nullptr);
+                                           const SimilarCircuit& similar = {});
 
 /// The solvers of a formulation move taps and converters, the DC power flow converters alone. Those of an island's
 /// matrices leave them where they are; only where others may follow them do these solve the grid as it is.

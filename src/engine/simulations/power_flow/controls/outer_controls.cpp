@@ -12,12 +12,13 @@
 
 namespace zelk {
 
-OuterControls::OuterControls(IslandProblem& problem, const arma::cx_vec& set_points, const LinkEnds& links,
+OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links,
                              const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation) {
   const auto add = [&](auto control) {
     if (!control->is_empty()) controls_.push_back(std::move(control));
   };
-  add(std::make_unique<ReactiveLimits>(problem, arma::abs(set_points), links, options.control_q));
+  const arma::cx_vec set_points = V;
+  add(std::make_unique<ReactiveLimits>(problem, V, links, options.control_q));
   add(std::make_unique<VoltageDroop>(problem, set_points));
   if (formulation) add(std::make_unique<DeviceMoves>(*formulation, problem));
   if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem));

@@ -15,10 +15,10 @@ class PfAcDcWithNegativePoles;
 /// island's data, until nothing changes any more. So all solvers end at the same answer.
 class OuterControls {
  public:
-  /// `set_points` holds the voltages that the problem's bus types keep; `formulation`, which must outlive the controls,
-  /// the state of the problem's devices, if it has any.
-  OuterControls(IslandProblem& problem, const arma::cx_vec& set_points, const LinkEnds& links,
-                const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation = nullptr);
+  /// V holds the voltages that the problem's bus types keep, and then those where its devices begin; `formulation`,
+  /// which must outlive the controls, the state of the problem's devices, if it has any.
+  OuterControls(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links, const PowerFlowOptions& options,
+                PfAcDcWithNegativePoles* formulation = nullptr);
 
   bool are_active() const { return !controls_.empty(); }
 

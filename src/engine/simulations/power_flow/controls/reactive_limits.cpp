@@ -23,8 +23,9 @@ void add_machine(Member& member, double Qmin, double Qmax) {
 
 }  // namespace
 
-ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links,
+ReactiveLimits::ReactiveLimits(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links,
                                bool machines_are_limited) {
+  const arma::vec set_points = arma::abs(V);
   find_supports(problem, set_points);
   const bool are_shared = std::ranges::any_of(supports_, [](const auto& s) { return s.members.size() > 1; });
   if (!machines_are_limited && !are_shared && !arma::any(problem.circuit.shunt_data.controllable)) {
@@ -37,7 +38,7 @@ ReactiveLimits::ReactiveLimits(IslandProblem& problem, const arma::vec& set_poin
     support.members[0].deliver(0.0, 0.0, problem);
     support.give_parts(0.0, problem, set_points);
   }
-  if (problem.machines_start_at_limits) start_at_limits(problem);
+  start_at_limits(problem, V);
 }
 
 void ReactiveLimits::find_supports(const IslandProblem& problem, const arma::vec& set_points) {
@@ -106,14 +107,23 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
   });
 }
 
-/// Whoever is too weak to hold a voltage against the grid around it begins with all that it has.
-void ReactiveLimits::start_at_limits(IslandProblem& problem) {
-  arma::cx_vec V(problem.S.n_elem, arma::fill::ones);
+/// They begin at the limits at which a similar problem has left them. Whoever is too weak to hold a voltage against the
+/// grid around it may begin with all that it has.
+void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
+  constexpr double noise = 1e-6;
   for (VoltageSupport& support : supports_) {
     const auto is_weak = [&](const Member& member) {
       return member.range(1.0).upper < 0.5 * std::abs(problem.admittances->Ybus(member.bus, member.bus));
     };
-    if (support.has_limits && std::ranges::all_of(support.members, is_weak)) support.go(At::Upper, problem, V);
+    if (!support.has_limits) continue;
+    if (problem.machines_start_at_limits) {
+      if (std::ranges::all_of(support.members, is_weak)) support.go(At::Upper, problem, V);
+    } else if (!problem.similar_Vm.is_empty()) {
+      const double beyond = problem.similar_Vm[support.target] - support.set_point;
+      if (std::abs(beyond) < noise) continue;
+      support.go(beyond < 0.0 ? At::Upper : At::Lower, problem, V);
+      V[support.target] *= problem.similar_Vm[support.target] / support.set_point;
+    }
   }
   problem.indices = SimulationIndices(problem.indices.types);
 }

@@ -13,7 +13,8 @@ namespace zelk {
 class ReactiveLimits final : public Control {
  public:
   /// Continuous shunts always have their limits; machines and links have them where `machines_are_limited`.
-  ReactiveLimits(IslandProblem& problem, const arma::vec& set_points, const LinkEnds& links, bool machines_are_limited);
+  /// V holds the set points, and then the voltages where the devices begin.
+  ReactiveLimits(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links, bool machines_are_limited);
 
   bool is_empty() const override { return supports_.empty(); }
   double accuracy() const override { return 1e-5; }
@@ -25,7 +26,7 @@ class ReactiveLimits final : public Control {
  private:
   void find_supports(const IslandProblem& problem, const arma::vec& set_points);
   void add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited);
-  void start_at_limits(IslandProblem& problem);
+  void start_at_limits(IslandProblem& problem, arma::cx_vec& V);
 
   std::vector<VoltageSupport> supports_;
   std::vector<std::pair<VoltageSupport*, VoltageSupport::Move>> moves_;  // the last ones

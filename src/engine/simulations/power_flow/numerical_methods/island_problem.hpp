@@ -22,6 +22,7 @@ struct IslandProblem {
   arma::cx_vec Y;
   AcDcDevices devices{};       // with what these feed in, S balances at their present state
   arma::ivec regulated_bus{};  // whose voltage the reactive power of each bus serves, -1: none; empty: its own
+  arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
 };
 
