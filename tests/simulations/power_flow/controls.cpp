@@ -82,6 +82,23 @@ TEST_CASE("a machine holds its voltage as long as its reactive power suffices, w
   }
 }
 
+TEST_CASE("a machine that needs all that it has is as good at its limit as at its set point") {
+  const auto solve = [](double Qmax, double tolerance) {
+    MultiCircuit grid = chain(3);
+    add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 50.0});
+    add_generator(grid, {.bus = grid.buses[1], .Qmin = -100.0, .Qmax = Qmax});
+    add_generator(grid, {.bus = grid.buses[2], .vset = 0.95, .Qmin = -10.0, .Qmax = 100.0});
+    PowerFlowOptions options = with_limits();
+    options.tolerance = tolerance;
+    return run(grid, options);
+  };
+  const double needed = solve(1000.0, 1e-10).gen_q[0];
+  for (const double tolerance : {1e-4, 1e-6, 1e-8, 1e-10}) {
+    CAPTURE(tolerance);
+    CHECK(solve(needed + 1e-6, tolerance).converged);
+  }
+}
+
 TEST_CASE("a machine at its limit gets its set point back when the voltage passes it") {
   // At first bus 1 pulls so hard that bus 2 has to hold its voltage down; then bus 1 meets its limit.
   MultiCircuit grid = chain(3);

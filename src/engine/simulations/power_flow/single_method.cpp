@@ -123,7 +123,7 @@ void iterate(SolverType method, IslandProblem& problem, const LinkEnds& links, c
   }
   results.norm_f = outcome.error;
   results.iterations = outcome.iterations;
-  results.converged = outcome.converged && controls.agree(problem, V, outcome.error, results.logger);
+  results.converged = outcome.converged && controls.agree(problem, V, results.logger);
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
   controls.leave(results.settled);
   results.settled.last_types = problem.indices.types;

@@ -13,9 +13,12 @@
 namespace zelk {
 
 OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links,
-                             const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation) {
+                             const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation)
+    : tolerance_(sensible_tolerance(options.tolerance)) {
   const auto add = [&](auto control) {
-    if (!control->is_empty()) controls_.push_back(std::move(control));
+    if (control->is_empty()) return;
+    tolerance_ = std::min(tolerance_, control->accuracy());
+    controls_.push_back(std::move(control));
   };
   const arma::cx_vec set_points = V;
   add(std::make_unique<ReactiveLimits>(problem, V, links, options.control_q));
@@ -25,15 +28,9 @@ OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const Link
   add(std::make_unique<SteppedShunts>(problem));
 }
 
-double OuterControls::accuracy() const {
-  double finest = std::numeric_limits<double>::infinity();
-  for (const auto& control : controls_) finest = std::min(finest, control->accuracy());
-  return finest;
-}
-
 bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
   if (!are_active()) return false;
-  const SolvedState state = solved_state(problem, V, error);  // each looks at the same one
+  const SolvedState state = solved_state(problem, V, std::max(error, tolerance_));  // each looks at the same one
   bool has_changed = false;
   for (const auto& control : controls_) {
     if (has_changed && control->waits_for_others()) continue;
@@ -46,9 +43,9 @@ bool OuterControls::retreat(IslandProblem& problem, arma::cx_vec& V) {
   return std::ranges::any_of(controls_, [&](const auto& control) { return control->retreat(problem, V); });
 }
 
-bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, double error, Logger& logger) const {
+bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const {
   if (!are_active()) return true;
-  const SolvedState state = solved_state(problem, V, error);
+  const SolvedState state = solved_state(problem, V, tolerance_);
   bool all = true;
   for (const auto& control : controls_) all = control->agrees(problem, state, logger) && all;
   return all;
@@ -63,8 +60,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
   constexpr int most_rounds = 100;
   constexpr double finest_tolerance = 1e-10;
-  const double final_tolerance = std::min(sensible_tolerance(options.tolerance), controls.accuracy());
-  double tolerance = final_tolerance;
+  double tolerance = controls.tolerance();
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
   for (int round = 0; round < most_rounds; ++round) {
@@ -78,7 +74,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
       V = last;
       return outcome;
     }
-    if (controls.act(problem, V, std::max(outcome.error, final_tolerance), logger)) {
+    if (controls.act(problem, V, outcome.error, logger)) {
       // A machine that gives up a voltage may leave more power open than there is in the grid, and from such a point a
       // solver may go anywhere. Devices that are solved with the grid go on from where they are.
       Start next = problem.devices.is_empty() ? find_start(problem, V) : Start{V, ac_mismatch(problem, V).error};
@@ -87,8 +83,8 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
       tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * next.error));
       continue;
     }
-    if (outcome.error <= final_tolerance) return outcome;
-    tolerance = std::min(tolerance, final_tolerance);
+    if (outcome.error <= controls.tolerance()) return outcome;
+    tolerance = std::min(tolerance, controls.tolerance());
   }
   logger.add_error("The controls do not settle");
   return {.error = ac_mismatch(problem, V).error, .iterations = iterations, .converged = false};

@@ -22,8 +22,8 @@ class OuterControls {
 
   bool are_active() const { return !controls_.empty(); }
 
-  /// Mismatch, per unit, that a solution may have at the most for all of them.
-  double accuracy() const;
+  /// Mismatch, per unit, that the last solution may have. No control acts on less, and none objects to less.
+  double tolerance() const { return tolerance_; }
 
   /// True when the problem has changed, and with it perhaps voltages in V.
   bool act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger);
@@ -32,12 +32,13 @@ class OuterControls {
   bool retreat(IslandProblem& problem, arma::cx_vec& V);
 
   /// True when all devices stand by their rules in this last state; the logger hears of the others.
-  bool agree(const IslandProblem& problem, const arma::cx_vec& V, double error, Logger& logger) const;
+  bool agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const;
 
   void leave(SettledControls& settled) const;
 
  private:
   std::vector<std::unique_ptr<Control>> controls_;
+  double tolerance_;
 };
 
 /// Solves with controls. `solve(V, tolerance)` runs a solver on the problem from V and leaves its last point there.
