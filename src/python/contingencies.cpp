@@ -37,7 +37,8 @@ Without `pf_options` its power flows are linear ones, those after each outage to
       optional(&O::srap_dead_band, "srap_dead_band", "Band above the SRAP rating (percent of the rating)."),
       optional(&O::srap_rever_to_nominal_rating, "srap_rever_to_nominal_rating",
                "Relieve a branch down to its rating, not to that in contingencies."),
-      optional(&O::detailed_massive_report, "detailed_massive_report", "Report every overload."),
+      optional(&O::detailed_massive_report, "detailed_massive_report",
+               "Report every overload of branches with `monitor_loading`."),
       optional(&O::contingency_dead_band, "contingency_dead_band",
                "Smallest rise of a flow that is reported, as a share of it."),
       optional(&O::contingency_method, "contingency_method",
@@ -280,8 +281,7 @@ time_indices : Iterable[int] or None, optional
     Sub-set of time steps to simulate for each contingency.  *None* ⇒ all steps
     in ``grid.time_array``.
 logger : Logger or None, optional
-    Custom logger instance for progress messages.  If *None*, a default
-    silent logger is used.
+    Its entries begin the log of the results. It stays as it is.
 clustering_results : ClusteringResults or None, optional
     Reduction / clustering metadata to attach to every
     :class:`PowerFlowResults` instance so bus or area indices remain aligned.

@@ -131,7 +131,7 @@ void bind_curtailment_options(py::module_& m) {
        setting<O>(&O::revert_blocked, "revert_blocked", "Take back what does not relieve a branch completely."),
        setting<O>(&O::use_srap, "use_srap", "Accept overloads after outages that remedial actions relieve."),
        setting<O>(&O::security_margin, "security_margin", "Share of their rating down to which branches are relieved."),
-       setting<O>(&O::verbose, "verbose", "Above 0: print what is done."),
+       setting<O>(&O::verbose, "verbose", "Above 0: print what is done. Progress bars are always shown."),
        setting<O>(&O::linear_factor_ptdf_threshold, "linear_factor_ptdf_threshold",
                   "Sensitivities to powers up to this size may be left out."),
        setting<O>(&O::linear_factor_lodf_threshold, "linear_factor_lodf_threshold",

@@ -67,7 +67,9 @@ A list that is read is a copy. Add devices with the methods, or assign a whole l
   cls.def(py::init<std::size_t>(), py::arg("nt") = 1,
           "Create an Assets container.\n\nParameters\n----------\nnt : int, optional\n    Number of time steps to "
           "allocate. Defaults to 1.");
-  cls.def_readonly("time_array", &Assets::time_array, "1-D NumPy array of time stamps used by the simulation.");
+  cls.def_readonly("time_array", &Assets::time_array, R"(1-D NumPy array of time stamps used by the simulation.
+
+In seconds. They can't be set: a grid made in Python is hourly, one from an archive has those of its file.)");
 #define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, word_for(#Class));
 #define FLUID_KIND(list, Class, singular, words) def_read_only_list(cls, #list, &Assets::list, word_for(#Class));
 #include "engine/grid/device_kinds.def"
@@ -83,8 +85,9 @@ void bind_multi_circuit(py::module_& m) {
   py::class_<MultiCircuit, Assets> cls(m, "MultiCircuit", py::module_local(),
                                        R"(Grid: its devices with their time series, the time steps and the base values.
 
-Its number of steps is that of its making; a grid from a MATPOWER or RAW file has one. Devices go into a longer grid list by
-list, with a value for every step in each of their series. `compile(grid).Sbase` tells the base power.)");
+Its number of steps is that of its making; a grid from a MATPOWER or RAW file has one. They are an hour apart, but for
+those from an archive. Devices go into a longer grid list by list, with a value for every step in each of their series.
+`compile(grid).Sbase` tells the base power.)");
   cls.def(py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
             return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
           }),

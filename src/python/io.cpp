@@ -7,7 +7,14 @@ namespace zelk {
 
 void bind_io(py::module_& m) {
   m.def("read_file", &read_file, py::arg("file_name"), shared_logger(), py::arg("verbose") = 0,
-        "Reads a file and returns a MultiCircuit object");
+        R"(Reads a file and returns a MultiCircuit object
+
+:param file_name: The ending tells the kind: a MATPOWER case (.m, .matpower), a PSS/E file (.raw), or an archive with time
+    series (.tarnwick, .morvane).
+:param logger: Gets what the reader has to say: pass one, and print it.
+:param verbose: 0: silent. Otherwise the console shows how the reading of an archive goes on.
+:return: The grid, or None where the file can't be read. The logger tells why, or standard error where an archive can't be
+    opened or a PSS/E file is missing.)");
 }
 
 }  // namespace zelk

@@ -30,7 +30,7 @@ points among the machines in service, by their `Snom`, whatever `Pmax` says. `or
       optional(&O::solver_type, "solver_type", "Core algorithm to use (*NR*, *FDLF*, etc.)."),
       optional(&O::retry_with_other_methods, "retry_with_other_methods",
                "If the chosen solver fails, fall back to alternatives."),
-      optional(&O::verbose, "verbose", "Logging verbosity (0 = silent)."),
+      optional(&O::verbose, "verbose", "2 and more: the solvers print their state. Progress bars are always shown."),
       optional(&O::initialize_with_existing_solution, "initialize_with_existing_solution",
                "Start from the values already stored in the network."),
       optional(&O::tolerance, "tolerance", "Convergence tolerance on the nodal power mismatch (pu)."),

@@ -31,7 +31,8 @@ inline const char* an_element(std::size_t CircuitSizes::* family) {
 
 template <typename Series>
 std::string series_doc(const Series& series) {
-  return std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) + ".";
+  return std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) +
+         ". Each reading copies the array: take it out of loops.";
 }
 
 /// An array with one row a time step, in one copy.

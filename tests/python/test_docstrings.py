@@ -70,4 +70,4 @@ def test_units_are_those_of_the_engine():
     assert "Ω/km" not in line and "kA" not in line
     assert "MW/deg" in pz.HvdcLine.angle_droop.__doc__
     assert "(rad)" in pz.PowerFlowResults.tap_angle.__doc__
-    assert pz.PowerFlowResults.voltage.__doc__.endswith("One row a time step, one column a bus.")
+    assert "One row a time step, one column a bus." in pz.PowerFlowResults.voltage.__doc__

@@ -50,10 +50,11 @@ def test_without_a_grid_the_logger_tells_why(tmp_path, monkeypatch, name, messag
     assert [entry.msg for entry in logger.entries] == [message]
 
 
-def test_a_missing_raw_file_is_no_grid():
+def test_a_missing_raw_file_is_no_grid(capfd):
     logger = pz.Logger()
     assert pz.read_file("missing.raw", logger) is None
     assert not logger.entries
+    assert capfd.readouterr().err == "File not found! missing.raw\n"
 
 
 def test_a_line_to_nowhere_ends_the_import_and_is_named(tmp_path):

@@ -1,6 +1,7 @@
 #include "engine/io/psse/read_raw_file.hpp"
 
 #include <filesystem>
+#include <iostream>
 
 #include "engine/io/psse/convert.hpp"
 #include "engine/io/psse/parse_case.hpp"
@@ -15,7 +16,10 @@ MultiCircuit read_raw_text(std::string_view text, std::string name, Logger& logg
 
 std::optional<MultiCircuit> read_raw_file(const std::string& file_name, Logger& logger) {
   const std::filesystem::path path(file_name);
-  if (!std::filesystem::exists(path)) return std::nullopt;
+  if (!std::filesystem::exists(path)) {
+    std::cerr << "File not found! " << file_name << std::endl;
+    return std::nullopt;
+  }
   return read_raw_text(read_text_file(file_name).value_or(""), path.filename().string(), logger);
 }
 
