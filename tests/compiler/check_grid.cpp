@@ -45,6 +45,12 @@ TEST_CASE("devices that can do nothing are told once each") {
   CHECK(warnings(grid).back().ends_with("|N"));
 }
 
+TEST_CASE("a device that is listed twice is told") {
+  MultiCircuit grid = two_buses();
+  grid.add_line(grid.lines[0]);
+  CHECK(warnings(grid) == Texts{"A device that is listed twice counts twice|L12"});
+}
+
 TEST_CASE("a transformer without impedances makes one bus of those it joins, and says so") {
   MultiCircuit grid = two_buses();
   const auto transformer =

@@ -58,6 +58,15 @@ def test_the_worst_of_each_hour_is_kept():
         assert not pz.run_contingencies(grid, options, time_indices=[]).max_loading.any()
 
 
+def test_a_study_without_outages_says_so():
+    grid = ring()
+    grid.contingencies = grid.contingencies[1:]
+    empty_group = pz.run_contingencies(grid, linear()).logger.entries[0]
+    assert (empty_group.msg, empty_group.device) == ("A contingency group without contingencies is no outage", "01")
+    grid.contingency_groups = grid.contingencies = []
+    assert "no outage to study" in pz.run_contingencies(grid, linear()).logger.entries[0].msg
+
+
 def test_overloads_are_reported_and_outages_without_a_solution_named():
     grid = ring()
     fail(grid, grid.buses[0])

@@ -37,6 +37,20 @@ class Check {
     check_series(device);
   }
 
+  template <typename Device>
+  void check_list(const DeviceList<Device>& devices) {
+    std::vector<const Device*> sorted;
+    sorted.reserve(devices.size());
+    for (const auto& device : devices) {
+      check_device(*device);
+      sorted.push_back(device.get());
+    }
+    std::ranges::sort(sorted);
+    for (std::size_t i = 1; i < sorted.size(); ++i) {
+      if (sorted[i] == sorted[i - 1]) warn(*sorted[i], "A device that is listed twice counts twice");
+    }
+  }
+
   /// The star of a transformer without its windings joins nothing; two windings without impedance make one bus of two.
   template <typename Transformer>
   void check_windings(const Transformer& transformer) {
@@ -105,10 +119,7 @@ class Check {
 
 GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position) {
   Check check(grid, bus_position);
-  const auto check_list = [&](const auto& devices) {
-    for (const auto& device : devices) check.check_device(*device);
-  };
-  const auto check_lists = [&](const auto&... lists) { (check_list(lists), ...); };
+  const auto check_lists = [&](const auto&... lists) { (check.check_list(lists), ...); };
   check_lists(grid.buses, grid.generators, grid.batteries, grid.hvdc_lines, grid.vscs);
   std::apply(check_lists, grid.branch_lists());
   std::apply(check_lists, grid.load_like_lists());

@@ -23,6 +23,7 @@ ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAn
   Logger of_steps;  // each of them tells it again
   outages = find_outages(grid, options.contingency_groups_used.value_or(grid.contingency_groups),
                          compiler.compile(of_steps, t), log);
+  if (outages.empty()) log.add_warning("There is no outage to study: the grid needs active contingency groups");
 }
 
 OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size_t t) const {

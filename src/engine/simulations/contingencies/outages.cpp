@@ -51,6 +51,8 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
     Outage outage{.group = group, .events = {}, .branches = {}, .units = {}};
     if (const auto entry = events.find(group->idtag); entry != events.end()) {
       outage.events = events_on_windings(grid, entry->second);
+    } else {
+      logger.add_warning("A contingency group without contingencies is no outage", group->name);
     }
     std::vector<arma::uword> branches;
     for (const auto& event : outage.events) {
