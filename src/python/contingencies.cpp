@@ -265,8 +265,7 @@ void bind_contingency_functions(py::module_& m) {
 Evaluate the declared contingency groups in parallel
 
 Each element in ``grid.contingency_groups`` (or an equivalent attribute) is applied
-and solved with the given *options*, and the outcome is stored in a :class:`PowerFlowResults`
-object.  Optionally, multiple contingencies are processed in parallel.
+and solved with the given *options*. The results keep the worst of all outages for each branch and time step.
 
 Parameters
 ----------
@@ -283,8 +282,7 @@ time_indices : Iterable[int] or None, optional
 logger : Logger or None, optional
     Its entries begin the log of the results. It stays as it is.
 clustering_results : ClusteringResults or None, optional
-    Reduction / clustering metadata to attach to every
-    :class:`PowerFlowResults` instance so bus or area indices remain aligned.
+    The selection of time steps that the results belong to.
 
 Returns
 -------
@@ -320,7 +318,7 @@ n_threads : int, optional
 t_idx : int, optional
     Time index in the simulation
 logger_ : Logger, optional
-    Logger instance for message reporting
+    Its entries begin the log of the results. It stays as it is.
 
 Returns
 -------
