@@ -64,7 +64,9 @@ void declare_groups(py::module_& m) {
       m, "InterAggregationInfo", "Where generation may go up and where down when power is redispatched between areas.");
 
   declare<ContingencyGroup, EditableDevice>(m, "ContingencyGroup", "Events that happen together.");
-  declare<Contingency, EditableDevice>(m, "Contingency", "One event on one device; `prop` says what `value` means.");
+  declare<Contingency, EditableDevice>(m, "Contingency", R"(One event on one device; `prop` says what `value` means.
+
+The device is named by its `get_idtag()`. Add the event to the grid, and its group too.)");
   declare<RemedialActionGroup, EditableDevice>(m, "RemedialActionGroup", "Corrective changes made together.");
   declare<RemedialAction, EditableDevice>(m, "RemedialAction",
                                           "One corrective change on one device; `prop` says what `value` means.");
