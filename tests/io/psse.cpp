@@ -92,7 +92,7 @@ TEST_CASE("what a file lacks or has too much is told") {
            Case{head + "0 / , BEGIN MULTI-TERMINAL DC DATA\n1,2\n3,4\nQ",
                 {},
                 {"The record group is not read|multi-terminal dc line"}},
-           Case{head + "0 / , BEGIN TRANSFORMER DATA\n1,1,0,'1'\n0.0,0.1,100\n1.0\nQ",
+           Case{head + "0 / , BEGIN TRANSFORMER DATA\n1,1,0,'1',1,1,1,0,0,2,'',1\n0.0,0.1,100\n1.0\nQ",
                 {"The record is cut off and is not read|transformer 1,1,0"},
                 {}},
            Case{head + "2 'B' 138.0 1\nQ", {}, {"A bus record without a comma is skipped|2 'B' 138.0 1"}},
@@ -119,6 +119,59 @@ TEST_CASE("what a file lacks or has too much is told") {
   }
 }
 
+TEST_CASE("a field that is left out is told once, where the format puts another value there") {
+  const std::string transformer = ",0,0,2,'',1\n0,0.1,100\n";
+  struct Case {
+    const char* group;
+    std::string records;
+    Texts warnings;
+  };
+  for (const Case& c : {
+           Case{"LOAD",
+                "1,'1',1,,,9\n1,'2',,1,1,9\n2,'1'\n3,'1', '' ,1,1,9\n",
+                {"STATUS is left out and read as 0: the format has 1 there|load 1,'2', and 2 more"}},
+           Case{"FIXED SHUNT",
+                "1,'1'\n",
+                {"STATUS is left out and read as 0: the format has 1 there|fixed shunt 1,'1'"}},
+           Case{"GENERATOR", "1,'1',9,0,9,-9,1,0,50,0,0,0,0,0,1,100,9,0\n", {}},
+           Case{"GENERATOR",
+                "1,'1',9,0,,-9,1,0,,0,0,0,0,0,1,100,,0\n",
+                {"QT is left out and read as 0: the format has 9999 there|generator 1,'1',9",
+                 "MBASE is left out and read as 100: the format has 50 there|generator 1,'1',9",
+                 "PT is left out and read as 0: the format has 9999 there|generator 1,'1',9"}},
+           Case{"BRANCH",
+                "1,3,'1',,,,,,,,,,,1\n",
+                {"X is left out and read as 0: the format has no default there|branch 1,3,'1'"}},
+           Case{"TRANSFORMER", "1,2,0,'1',,," + transformer + ",138\n,13.8\n", {}},
+           Case{"TRANSFORMER",
+                "1,2,0,'1',2,1,1" + transformer + ",138\n,13.8\n",
+                {"WINDV is left out and read as 1: the format has the kV of the bus there|transformer 1,2,0"}},
+           Case{"TRANSFORMER",
+                "1,2,3,'1',1,1,1" + transformer + "1\n1\n1\n",
+                {"X2-3 is left out and read as 0: the format has no default there|transformer 1,2,3",
+                 "X3-1 is left out and read as 0: the format has no default there|transformer 1,2,3"}},
+           Case{"VSC DC LINE",
+                "'V',,1\n1,1,1,400,1\n2,2,1,30,1\n",
+                {"MDC is left out and read as 0: the format has 1 there|vsc dc line 'V',,1"}},
+       }) {
+    CAPTURE(c.records);
+    Logger logger;
+    read_raw_text("0, 50.0, 33\n\n\n" + std::string(three_buses) + "0 / , BEGIN " + c.group + " DATA\n" + c.records +
+                      "0 / END OF DATA\nQ\n",
+                  "case.raw", logger);
+    CHECK(log_of(logger, LogSeverity::Warning) == c.warnings);
+  }
+
+  // Without that area a bus that names none is in none either way.
+  for (const auto& [area, warnings] :
+       {std::pair{"2,0", Texts{}},
+        {"1,0", {"AREA is left out and read as 0: the format has 1 there|bus 1,'A',138.0"}}}) {
+    Logger logger;
+    read_raw_text(raw_file(33, {{"BUS", "1,'A',138.0,3\n"}, {"AREA", std::string(area) + "\n"}}), "case.raw", logger);
+    CHECK(log_of(logger, LogSeverity::Warning) == warnings);
+  }
+}
+
 TEST_CASE("texts that no honest file holds do no harm") {
   Logger logger;
   read(33, "LOAD", "1,'1',99999999999\xFF\n", logger);
@@ -128,7 +181,7 @@ TEST_CASE("texts that no honest file holds do no harm") {
   std::string name = "X";
   for (int i = 0; i < 500'000; ++i) name += "DATA";
   Logger other;
-  read(33, name, "1\n", other);
+  read(33, name, "1,'1',1\n", other);
   REQUIRE(other.entries.size() == 1);
   CHECK(other.entries[0].value == "load");
   CHECK(other.entries[0].device.size() < 1000);

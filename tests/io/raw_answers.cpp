@@ -137,13 +137,14 @@ struct Layout {
 const std::vector<Layout> layouts = [] {
   const std::string line = "1,2,'1',0.01,0.1,0.0,";
   const std::string transformer = "1,3,0,'1',1,1,1,0,0,2,'',1\n0.01,0.1,100\n1.0\n1.0\n";
-  const std::string link = "'L',1,7.85,10,500\n1,2\n2,2\n";
+  const std::string generator = "1,'1',0,0,9,-9,1,0,100,0,0,0,0,0,1,1,9,9,9\n";  // in all versions
+  const std::string link = "'L',0,7.85,10,500\n1,2\n2,2\n";
   const std::string load = "2,'1',1,1,1,10.0,5.0\n";
   return std::vector<Layout>{
       {30,
        {{"BUS", "1,'A',230.0,3,0,0,1,1,1.0,0.0\n2,'B',230.0,1,0,0,1,1,1.0,0.0\n3,'C',23.0,1,0,0,1,1,1.0,0.0\n"},
         {"LOAD", load},
-        {"GENERATOR", "1,'1',0.0\n"},
+        {"GENERATOR", generator},
         {"BRANCH", line + "0,0,0,0,0,0,0,1\n"},
         {"TRANSFORMER", transformer},
         {"AREA", "1,0,0.0,0.0,'NORTH'\n"},
@@ -158,10 +159,10 @@ const std::vector<Layout> layouts = [] {
         {"OWNER", "1,'O'\n"},
         {"FACTS DEVICE", "'F',1,2,3\n"}}},
       {33,
-       {{"BUS", "1,'A',230.0,3\n2,'B',230.0,1\n3,'C',23.0,1\n"},
+       {{"BUS", "1,'A',230.0,3,1\n2,'B',230.0,1,1\n3,'C',23.0,1,1\n"},
         {"LOAD", load},
         {"FIXED SHUNT", ""},
-        {"GENERATOR", "1,'1',0.0\n"},
+        {"GENERATOR", generator},
         {"BRANCH", line + "0,0,0,0,0,0,0,1\n"},
         {"TRANSFORMER", transformer},
         {"AREA", "1,0,0.0,0.0,'NORTH'\n"},
@@ -179,10 +180,10 @@ const std::vector<Layout> layouts = [] {
         {"INDUCTION MACHINE", ""}}},
       {35,
        {{"SYSTEM-WIDE", "GENERAL, THRSHZ=0.0001\n"},
-        {"BUS", "1,'A',230.0,3\n2,'B',230.0,1\n3,'C',23.0,1\n"},
+        {"BUS", "1,'A',230.0,3,1\n2,'B',230.0,1,1\n3,'C',23.0,1,1\n"},
         {"LOAD", load},
         {"FIXED SHUNT", ""},
-        {"GENERATOR", "1,'1',0.0\n"},
+        {"GENERATOR", generator},
         {"BRANCH", line + "'',0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,1\n"},
         {"SYSTEM SWITCHING DEVICE", ""},
         {"TRANSFORMER", transformer},

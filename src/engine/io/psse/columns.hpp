@@ -5,6 +5,9 @@
 
 // The columns of each kind of line, in their order. A column that not all versions have names the first and the last
 // one that does.
+//
+// The defaults of case.hpp are not always those of the format. Where the grid becomes another one for that, the
+// format's stand behind the columns; parse_case.cpp has those that depend on other fields.
 
 namespace zelk {
 
@@ -14,6 +17,19 @@ struct Column {
   int first_version = 29;
   int last_version = 36;
 };
+
+/// What the format puts into a field that is left out.
+template <typename Record>
+struct FormatDefault {
+  Field<Record> field;
+  std::string_view name;
+  std::string_view value;
+};
+
+template <typename Record>
+using FormatDefaults = std::initializer_list<FormatDefault<Record>>;
+
+inline constexpr std::string_view no_default = "no default";  // every record has to state the field
 
 inline constexpr Column<PSSeCircuit> case_columns[] = {{&PSSeCircuit::IC},     {&PSSeCircuit::SBASE},
                                                        {&PSSeCircuit::REV},    {&PSSeCircuit::XFRRAT},
@@ -44,11 +60,15 @@ inline constexpr Column<PsseLoad> load_columns[] = {
     {&PsseLoad::YQ},    {&PsseLoad::OWNER}, {&PsseLoad::SCALE},   {&PsseLoad::INTRPT}, {&PsseLoad::DGENP},
     {&PsseLoad::DGENQ}, {&PsseLoad::DGENM}, {&PsseLoad::LOADTYPE}};
 
+inline constexpr FormatDefaults<PsseLoad> load_defaults = {{&PsseLoad::STATUS, "STATUS", "1"}};
+
 inline constexpr Column<PsseFixedShunt> fixed_shunt_columns[] = {{&PsseFixedShunt::I},
                                                                  {&PsseFixedShunt::ID},
                                                                  {&PsseFixedShunt::STATUS},
                                                                  {&PsseFixedShunt::GL},
                                                                  {&PsseFixedShunt::BL}};
+
+inline constexpr FormatDefaults<PsseFixedShunt> fixed_shunt_defaults = {{&PsseFixedShunt::STATUS, "STATUS", "1"}};
 
 inline constexpr Column<PsseSwitchedShunt> switched_shunt_columns[] = {
     {&PsseSwitchedShunt::I},        {&PsseSwitchedShunt::ID, 35},   {&PsseSwitchedShunt::MODSW},
@@ -63,6 +83,11 @@ inline constexpr Column<PsseSwitchedShunt> switched_shunt_columns[] = {
     {&PsseSwitchedShunt::S6, 35},   {&PsseSwitchedShunt::N6},       {&PsseSwitchedShunt::B6},
     {&PsseSwitchedShunt::S7, 35},   {&PsseSwitchedShunt::N7},       {&PsseSwitchedShunt::B7},
     {&PsseSwitchedShunt::S8, 35},   {&PsseSwitchedShunt::N8},       {&PsseSwitchedShunt::B8}};
+
+inline constexpr FormatDefaults<PsseSwitchedShunt> switched_shunt_defaults = {
+    {&PsseSwitchedShunt::MODSW, "MODSW", "1"},
+    {&PsseSwitchedShunt::VSWHI, "VSWHI", "1"},
+    {&PsseSwitchedShunt::VSWLO, "VSWLO", "1"}};
 
 inline constexpr Column<PsseGenerator> generator_columns[] = {
     {&PsseGenerator::I},        {&PsseGenerator::ID},    {&PsseGenerator::PG},   {&PsseGenerator::QG},
@@ -102,6 +127,9 @@ inline constexpr Column<PsseBranch> branch_columns[] = {
     {&PsseBranch::O2},         {&PsseBranch::F2},         {&PsseBranch::O3},         {&PsseBranch::F3},
     {&PsseBranch::O4},         {&PsseBranch::F4}};
 
+inline constexpr FormatDefaults<PsseBranch> branch_defaults = {{&PsseBranch::X, "X", no_default},
+                                                               {&PsseBranch::ST, "ST", "1"}};
+
 inline constexpr Column<PsseSubstation> substation_columns[] = {{&PsseSubstation::IS},
                                                                 {&PsseSubstation::NAME},
                                                                 {&PsseSubstation::LATI},
@@ -130,6 +158,8 @@ inline constexpr Column<PsseTransformer> transformer_columns[] = {
     {&PsseTransformer::O1},     {&PsseTransformer::F1},    {&PsseTransformer::O2},   {&PsseTransformer::F2},
     {&PsseTransformer::O3},     {&PsseTransformer::F3},    {&PsseTransformer::O4},   {&PsseTransformer::F4},
     {&PsseTransformer::VECGRP}, {&PsseTransformer::ZCOD}};
+
+inline constexpr FormatDefaults<PsseTransformer> transformer_defaults = {{&PsseTransformer::STAT, "STAT", "1"}};
 
 inline constexpr Column<PsseTransformerImpedances> transformer_impedance_columns[] = {
     {&PsseTransformerImpedances::R1_2},   {&PsseTransformerImpedances::X1_2},  {&PsseTransformerImpedances::SBASE1_2},
@@ -164,6 +194,11 @@ inline constexpr Column<PsseTwoTerminalDcLine> two_terminal_dc_columns[] = {
     {&PsseTwoTerminalDcLine::RCOMP},  {&PsseTwoTerminalDcLine::DELTI},   {&PsseTwoTerminalDcLine::METER},
     {&PsseTwoTerminalDcLine::DCVMIN}, {&PsseTwoTerminalDcLine::CCCITMX}, {&PsseTwoTerminalDcLine::CCCACC}};
 
+inline constexpr FormatDefaults<PsseTwoTerminalDcLine> two_terminal_dc_defaults = {
+    {&PsseTwoTerminalDcLine::RDC, "RDC", no_default},
+    {&PsseTwoTerminalDcLine::SETVL, "SETVL", no_default},
+    {&PsseTwoTerminalDcLine::VSCHD, "VSCHD", no_default}};
+
 inline constexpr Column<PsseDcConverter> dc_converter_columns[] = {
     {&PsseDcConverter::IP},  {&PsseDcConverter::NB},     {&PsseDcConverter::ANMX}, {&PsseDcConverter::ANMN},
     {&PsseDcConverter::RC},  {&PsseDcConverter::XC},     {&PsseDcConverter::EBAS}, {&PsseDcConverter::TR},
@@ -171,16 +206,28 @@ inline constexpr Column<PsseDcConverter> dc_converter_columns[] = {
     {&PsseDcConverter::IC},  {&PsseDcConverter::ND, 35}, {&PsseDcConverter::IF},   {&PsseDcConverter::IT},
     {&PsseDcConverter::ID},  {&PsseDcConverter::XCAP}};
 
+inline constexpr FormatDefaults<PsseDcConverter> dc_converter_defaults = {{&PsseDcConverter::IP, "IP", no_default}};
+
 inline constexpr Column<PsseVscDcLine> vsc_dc_columns[] = {
     {&PsseVscDcLine::NAME}, {&PsseVscDcLine::MDC}, {&PsseVscDcLine::RDC}, {&PsseVscDcLine::O1},
     {&PsseVscDcLine::F1},   {&PsseVscDcLine::O2},  {&PsseVscDcLine::F2},  {&PsseVscDcLine::O3},
     {&PsseVscDcLine::F3},   {&PsseVscDcLine::O4},  {&PsseVscDcLine::F4}};
+
+inline constexpr FormatDefaults<PsseVscDcLine> vsc_dc_defaults = {{&PsseVscDcLine::MDC, "MDC", "1"},
+                                                                  {&PsseVscDcLine::RDC, "RDC", no_default}};
 
 inline constexpr Column<PsseVscConverter> vsc_converter_columns[] = {
     {&PsseVscConverter::IBUS},  {&PsseVscConverter::TYPE},  {&PsseVscConverter::MODE},     {&PsseVscConverter::DCSET},
     {&PsseVscConverter::ACSET}, {&PsseVscConverter::ALOSS}, {&PsseVscConverter::BLOSS},    {&PsseVscConverter::MINLOSS},
     {&PsseVscConverter::SMAX},  {&PsseVscConverter::IMAX},  {&PsseVscConverter::PWF},      {&PsseVscConverter::MAXQ},
     {&PsseVscConverter::MINQ},  {&PsseVscConverter::REMOT}, {&PsseVscConverter::NREG, 35}, {&PsseVscConverter::RMPCT}};
+
+inline constexpr FormatDefaults<PsseVscConverter> vsc_converter_defaults = {
+    {&PsseVscConverter::IBUS, "IBUS", no_default},
+    {&PsseVscConverter::TYPE, "TYPE", no_default},
+    {&PsseVscConverter::MODE, "MODE", "1"},
+    {&PsseVscConverter::DCSET, "DCSET", no_default},
+    {&PsseVscConverter::ACSET, "ACSET", "1"}};
 
 inline constexpr Column<PsseFactsDevice> facts_columns[] = {
     {&PsseFactsDevice::NAME},     {&PsseFactsDevice::I},    {&PsseFactsDevice::J},     {&PsseFactsDevice::MODE},

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <format>
 #include <limits>
 #include <stdexcept>
+#include <utility>
 
 #include "engine/core/notes.hpp"
 #include "engine/io/psse/columns.hpp"
@@ -15,6 +17,15 @@ namespace {
 
 using Lines = std::vector<std::string_view>;
 
+/// Records of a group that leave out the same field.
+struct Gap {
+  std::string_view group;
+  std::string message;
+  std::string first_record;
+  const char* last_record = nullptr;
+  std::size_t records = 0;
+};
+
 /// What is left of a file to read, and where its problems go.
 struct Input {
   RawSections sections;
@@ -22,6 +33,7 @@ struct Input {
   int version = 33;
   std::string_view group;   // that is being read
   std::string_view record;  // its first line
+  std::vector<Gap> gaps;
 
   /// Takes the lines of a group.
   Lines take(std::string_view name) {
@@ -36,6 +48,13 @@ struct Input {
     std::string_view rest = strip_comment(record);
     for (int i = 0; i < 3 && !rest.empty(); ++i) name.append(i == 0 ? " " : ",").append(trim(take_token(rest)));
     return clean_text(name);
+  }
+
+  /// Counts the records of the group with this gap. Several lines of a record may have it.
+  void add_gap(const std::string& message) {
+    auto gap = std::ranges::find_if(gaps, [&](const Gap& g) { return g.group == group && g.message == message; });
+    if (gap == gaps.end()) gap = gaps.insert(gap, {group, message, record_name()});
+    if (std::exchange(gap->last_record, record.data()) != record.data()) ++gap->records;
   }
 };
 
@@ -80,25 +99,41 @@ void store(std::string_view token, std::int32_t& field, const Input& input) {
   }
 }
 
+/// Tells of a field that is left out and has another value here than in the format.
+template <typename Value>
+void check_gap(std::string_view name, const Value& value, std::string_view format_default, Input& input) {
+  const std::string text = std::format("{}", value);
+  if (text == format_default) return;
+  input.add_gap(std::format("{} is left out and read as {}: the format has {} there", name, text, format_default));
+}
+
 template <typename Record, std::size_t n>
-void parse_line(std::string_view line, const Column<Record> (&columns)[n], Record& record, const Input& input) {
+void parse_line(std::string_view line, const Column<Record> (&columns)[n], Record& record, Input& input,
+                FormatDefaults<Record> defaults = {}) {
   std::string_view rest = trim(strip_comment(line));
   for (const Column<Record>& column : columns) {
-    if (rest.empty()) return;
     if (input.version < column.first_version || input.version > column.last_version) continue;
     const std::string_view token = take_token(rest);
-    std::visit([&](auto member) { store(token, record.*member, input); }, column.field);
+    const auto read = [&](auto member) {
+      store(token, record.*member, input);
+      if (!unquoted(token).empty()) return;
+      for (const auto& [field, name, value] : defaults) {
+        if (field == column.field) check_gap(name, record.*member, value, input);
+      }
+    };
+    std::visit(read, column.field);
   }
 }
 
 /// One record a line.
 template <typename Record, std::size_t n>
-std::vector<Record> parse_records(Input& input, std::string_view group, const Column<Record> (&columns)[n]) {
+std::vector<Record> parse_records(Input& input, std::string_view group, const Column<Record> (&columns)[n],
+                                  FormatDefaults<Record> defaults = {}) {
   const Lines lines = input.take(group);
   std::vector<Record> records(lines.size());
   for (std::size_t i = 0; i < lines.size(); ++i) {
     input.record = lines[i];
-    parse_line(lines[i], columns, records[i], input);
+    parse_line(lines[i], columns, records[i], input, defaults);
   }
   return records;
 }
@@ -110,7 +145,7 @@ std::size_t count_tokens(std::string_view line) {
   return count;
 }
 
-std::vector<PsseBus> parse_buses(Input& input) {
+std::vector<PsseBus> parse_buses(Input& input, const std::vector<PsseArea>& areas) {
   const auto buses = input.sections.find("bus");
   if (buses == input.sections.end()) throw std::runtime_error("No buses in the .raw file! :(");
   std::erase_if(buses->second, [&](std::string_view line) {
@@ -118,7 +153,20 @@ std::vector<PsseBus> parse_buses(Input& input) {
     input.logger.add_warning("A bus record without a comma is skipped", clean_text(line.substr(0, 40)));
     return true;
   });
-  return parse_records(input, "bus", bus_columns);
+  // In a file without area 1 a bus that names none is in none either way.
+  const bool has_area = std::ranges::contains(areas, 1, &PsseArea::I);
+  return parse_records(input, "bus", bus_columns, {{&PsseBus::AREA, "AREA", has_area ? "1" : "0"}});
+}
+
+std::vector<PsseGenerator> parse_generators(Input& input, double SBASE) {
+  const std::string MBASE = std::format("{}", SBASE);
+  return parse_records(input, "generator", generator_columns,
+                       {{&PsseGenerator::QT, "QT", "9999"},
+                        {&PsseGenerator::QB, "QB", "-9999"},
+                        {&PsseGenerator::MBASE, "MBASE", MBASE},
+                        {&PsseGenerator::STAT, "STAT", "1"},
+                        {&PsseGenerator::PT, "PT", "9999"},
+                        {&PsseGenerator::PB, "PB", "-9999"}});
 }
 
 std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
@@ -179,15 +227,21 @@ std::vector<PsseTransformer> parse_transformers(Input& input) {
   for (std::size_t i = 0; i < lines.size();) {
     PsseTransformer transformer;
     input.record = lines[i];
-    parse_line(lines[i], transformer_columns, transformer, input);
+    parse_line(lines[i], transformer_columns, transformer, input, transformer_defaults);
     const std::size_t windings = transformer.has_three_windings() ? 3 : 2;
     if (lines.size() - i < 2 + windings) {
       input.logger.add_error("The record is cut off and is not read", input.record_name());
       break;
     }
-    parse_line(lines[i + 1], transformer_impedance_columns, transformer.impedances, input);
+    const std::string_view third_reactance = windings == 3 ? no_default : "0";
+    parse_line(lines[i + 1], transformer_impedance_columns, transformer.impedances, input,
+               {{&PsseTransformerImpedances::X1_2, "X1-2", no_default},
+                {&PsseTransformerImpedances::X2_3, "X2-3", third_reactance},
+                {&PsseTransformerImpedances::X3_1, "X3-1", third_reactance}});
+    const std::string_view voltage = transformer.CW == 2 ? "the kV of the bus" : "1";
     for (std::size_t k = 0; k < windings; ++k) {
-      parse_line(lines[i + 2 + k], transformer_winding_columns, transformer.windings[k], input);
+      parse_line(lines[i + 2 + k], transformer_winding_columns, transformer.windings[k], input,
+                 {{&PsseTransformerWinding::WINDV, "WINDV", voltage}});
     }
     transformers.push_back(std::move(transformer));
     i += 2 + windings;
@@ -237,9 +291,9 @@ std::vector<PsseTwoTerminalDcLine> parse_two_terminal_dc_lines(Input& input) {
   std::vector<PsseTwoTerminalDcLine> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
-    parse_line(lines[3 * i], two_terminal_dc_columns, links[i], input);
-    parse_line(lines[3 * i + 1], dc_converter_columns, links[i].rectifier, input);
-    parse_line(lines[3 * i + 2], dc_converter_columns, links[i].inverter, input);
+    parse_line(lines[3 * i], two_terminal_dc_columns, links[i], input, two_terminal_dc_defaults);
+    parse_line(lines[3 * i + 1], dc_converter_columns, links[i].rectifier, input, dc_converter_defaults);
+    parse_line(lines[3 * i + 2], dc_converter_columns, links[i].inverter, input, dc_converter_defaults);
   }
   return links;
 }
@@ -249,11 +303,18 @@ std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
   std::vector<PsseVscDcLine> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
-    parse_line(lines[3 * i], vsc_dc_columns, links[i], input);
-    parse_line(lines[3 * i + 1], vsc_converter_columns, links[i].converters[0], input);
-    parse_line(lines[3 * i + 2], vsc_converter_columns, links[i].converters[1], input);
+    parse_line(lines[3 * i], vsc_dc_columns, links[i], input, vsc_dc_defaults);
+    parse_line(lines[3 * i + 1], vsc_converter_columns, links[i].converters[0], input, vsc_converter_defaults);
+    parse_line(lines[3 * i + 2], vsc_converter_columns, links[i].converters[1], input, vsc_converter_defaults);
   }
   return links;
+}
+
+void report_gaps(const Input& input) {
+  for (const Gap& gap : input.gaps) {
+    const std::string others = gap.records > 1 ? std::format(" and {} more", gap.records - 1) : "";
+    input.logger.add_warning(gap.message, gap.first_record + others);
+  }
 }
 
 /// Groups that no grid is made from, and those that nobody knows.
@@ -290,7 +351,8 @@ std::optional<double> version_in_comment(std::string_view line) {
 PSSeCircuit parse_case_identification(std::string_view line, Logger& logger) {
   if (line.empty()) throw Noted(std::out_of_range("map::at"), "The file is empty or cannot be read");
   PSSeCircuit data;
-  parse_line(line, case_columns, data, {.logger = logger, .group = "case identification", .record = line});
+  Input input{.logger = logger, .group = "case identification", .record = line};
+  parse_line(line, case_columns, data, input);
   if (count_tokens(line) < 3) data.REV = version_in_comment(line).value_or(data.REV);
   return data;
 }
@@ -303,24 +365,25 @@ PSSeCircuit parse_raw_case(std::string_view text, Logger& logger) {
   const int layout = version < 29 ? 33 : std::min(version, 36);
   Input input{.sections = split_raw_text(text, layout, logger), .logger = logger, .version = layout};
 
-  data.buses = parse_buses(input);
   data.areas = parse_records(input, "area", area_columns);
+  data.buses = parse_buses(input, data.areas);
   data.inter_area_transfers = parse_records(input, "inter-area transfer", inter_area_transfer_columns);
   data.zones = parse_records(input, "zone", zone_columns);
   data.owners = parse_records(input, "owner", owner_columns);
-  data.loads = parse_records(input, "load", load_columns);
-  data.fixed_shunts = parse_records(input, "fixed shunt", fixed_shunt_columns);
-  data.switched_shunts = parse_records(input, "switched shunt", switched_shunt_columns);
+  data.loads = parse_records(input, "load", load_columns, load_defaults);
+  data.fixed_shunts = parse_records(input, "fixed shunt", fixed_shunt_columns, fixed_shunt_defaults);
+  data.switched_shunts = parse_records(input, "switched shunt", switched_shunt_columns, switched_shunt_defaults);
   data.substations = parse_substations(input);
-  data.generators = parse_records(input, "generator", generator_columns);
+  data.generators = parse_generators(input, data.SBASE);
   data.induction_machines = parse_induction_machines(input);
-  data.branches = parse_records(input, "branch", branch_columns);
+  data.branches = parse_records(input, "branch", branch_columns, branch_defaults);
   data.transformers = parse_transformers(input);
   data.impedance_correction_tables = parse_impedance_corrections(input);
   data.two_terminal_dc_lines = parse_two_terminal_dc_lines(input);
   data.vsc_dc_lines = parse_vsc_dc_lines(input);
   data.facts_devices = parse_records(input, "facts device", facts_columns);
   data.switching_devices = parse_switching_devices(input);
+  report_gaps(input);
   report_the_rest(input, data);
 
   if (version != layout) {
