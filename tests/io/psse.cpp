@@ -515,19 +515,33 @@ TEST_CASE("DC links carry their schedule") {
     CHECK(link.name == "1_3_1");
     CHECK(link.active.get(0) == c.active);
     CHECK(link.Pset.get(0) == c.Pset);
-    CHECK(Numbers{link.r, link.min_firing_angle_f, link.max_firing_angle_t} == Numbers{7.85, 7.5, 21.0});
+    CHECK(Numbers{link.min_firing_angle_f, link.max_firing_angle_t} == Numbers{7.5, 21.0});
+    const Texts warnings{"The link holds a voltage with more reactive power than the file lets it have|1_3_1"};
+    CHECK(log_of(logger, LogSeverity::Warning) == (c.active ? warnings : Texts{}));
   }
 
   struct VscCase {
     int version;
     const char* group;
-    const char* converters;  // IBUS, TYPE, MODE, DCSET, ACSET, losses, SMAX
+    const char* converters;  // IBUS, TYPE, MODE, DCSET, ACSET, losses, SMAX, IMAX, PWF, MAXQ, MINQ, REMOT
     Numbers expected;        // Pset, Vset_f, Vset_t, rate
     bool active = true;
+    Texts ignored;  // the limits of the reactive power, and another bus whose voltage is held
   };
   for (const VscCase& c : {
            VscCase{30, "VSC DC LINE", "1,1,1,150,1.05,0,0,0,100\n3,2,1,-20,0.98,0,0,0,150\n", {-20, 1.05, 0.98, 150}},
-           VscCase{33, "VOLTAGE SOURCE CONVERTER", "1,2,2,-209,0.95\n3,1,1,100,0.99\n", {209, 1.0, 0.99, 9999}},
+           VscCase{33,
+                   "VOLTAGE SOURCE CONVERTER",
+                   "1,2,2,-209,0.95\n3,1,1,100,0.99\n",
+                   {209, 1.0, 0.99, 9999},
+                   true,
+                   {"power factor 0.95 at bus 1"}},
+           VscCase{33,
+                   "VSC DC LINE",
+                   "1,1,1,150,1,0,0,0,100,0,1,100,-100,2\n3,2,1,50,1,0,0,0,100,0,1,50,-100\n",
+                   {50, 1.0, 1.0, 100},
+                   true,
+                   {"2", "-100 to 50 MVAr at bus 3"}},
            VscCase{33, "VSC DC LINE", "1,0,1,150,1.05\n3,2,1,-20,0.98\n", {-20, 1.05, 0.98, 9999}, false},
        }) {
     CAPTURE(c.group);
@@ -536,7 +550,9 @@ TEST_CASE("DC links carry their schedule") {
     const HvdcLine& link = *grid.hvdc_lines.at(0);
     CHECK(Numbers{link.Pset.get(0), link.Vset_f.get(0), link.Vset_t.get(0), link.rate().get(0)} == c.expected);
     CHECK(link.active.get(0) == c.active);
-    CHECK(logger.entries.empty());
+    Texts ignored;
+    for (const LogEntry& entry : logger.entries) ignored.push_back(entry.value);
+    CHECK(ignored == c.ignored);
   }
 }
 

@@ -126,6 +126,23 @@ TEST_CASE("a machine holds its reactive power at a load bus and with a fixed pow
   CHECK(voltage(2, "40.0,0.0" + plant + ",3,-0.8") == with(-0.3));
 }
 
+TEST_CASE("the current of a DC link is that of its own voltage") {
+  // 100 MW at 500 kV are 0.2 kA, which lose 4 MW in 100 ohms. The AC buses have 230 and 23 kV.
+  for (const auto& [group, records] : {
+           std::pair{"TWO-TERMINAL DC", "'L',1,100,100,500\n1,2,20,5\n4,2,20,18\n"},
+           std::pair{"VSC DC LINE", "'V',1,100\n1,2,1,-100,1.05\n4,1,1,500,1\n"},
+           std::pair{"VSC DC LINE", "'V',1,100\n1,1,1,500,1\n4,2,1,-100,0.95\n"},
+       }) {
+    CAPTURE(records);
+    Logger logger;
+    const MultiCircuit grid = read_raw_text(
+        buses + "0 / END OF FIXED SHUNT DATA, BEGIN " + group + " DATA\n" + records + "Q\n", "case.raw", logger);
+    const NumericalCircuit circuit = compile(grid, logger);
+    const HvdcInjections injections = compute_hvdc_injections(circuit.hvdc_data, arma::zeros(4), circuit.Sbase);
+    CHECK(injections.losses(0) * circuit.Sbase == doctest::Approx(4.0));
+  }
+}
+
 namespace {
 
 /// A file with a record in most of the groups of its version.

@@ -10,7 +10,25 @@ namespace zelk {
 
 namespace {
 
+enum ConverterType { holds_dc_voltage = 1, holds_power };
+enum ConverterMode { holds_ac_voltage = 1, fixed_power_factor };
+
 std::string link_code(std::int32_t from, std::int32_t to) { return std::format("{}_{}_1", from, to); }
+
+/// The losses of a link are r I², with the current at the AC voltage that it holds where its power enters. This
+/// resistance makes them those of the DC voltage.
+void set_resistance(HvdcLine& link, double RDC, double dc_voltage) {
+  const double ac_voltage =
+      link.Pset.get(0) < 0.0 ? link.bus_to->Vnom * link.Vset_t.get(0) : link.bus_from->Vnom * link.Vset_f.get(0);
+  const double ratio = dc_voltage > 0.0 ? ac_voltage / dc_voltage : 1.0;
+  link.r = RDC * ratio * ratio;
+}
+
+/// A link holds the voltages of its own buses, with as much reactive power as its rating allows.
+void report_limits(const RawConversion& raw, const std::string& code, std::string limits) {
+  raw.logger.add_warning("The link holds a voltage with more reactive power than the file lets it have", code,
+                         std::move(limits));
+}
 
 /// MW from the rectifier to the inverter. The sign of the set-point only tells at which of them it holds.
 double scheduled_power(const PsseTwoTerminalDcLine& record) {
@@ -25,33 +43,53 @@ void convert_two_terminal_lines(RawConversion& raw) {
     const auto& [rectifier, inverter] = std::tie(record.rectifier, record.inverter);
     if (rectifier.IP < 1 || inverter.IP < 1) continue;
     const std::string code = link_code(rectifier.IP, inverter.IP);
-    raw.grid.add_hvdc_line(
-        std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
-                                                .bus_from = raw.get_bus(rectifier.IP, "DC line", code),
-                                                .bus_to = raw.get_bus(inverter.IP, "DC line", code),
-                                                .name = code,
-                                                .active = record.MDC != 0,
-                                                .code = code,
-                                                .rate = unlimited_rate,
-                                                .pset = scheduled_power(record),
-                                                .r = record.RDC,
-                                                .min_firing_angle_f = rectifier.ANMN,
-                                                .max_firing_angle_f = rectifier.ANMX,
-                                                .min_firing_angle_t = inverter.ANMN,
-                                                .max_firing_angle_t = inverter.ANMX}));
+    const auto link = std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
+                                                              .bus_from = raw.get_bus(rectifier.IP, "DC line", code),
+                                                              .bus_to = raw.get_bus(inverter.IP, "DC line", code),
+                                                              .name = code,
+                                                              .active = record.MDC != 0,
+                                                              .code = code,
+                                                              .rate = unlimited_rate,
+                                                              .pset = scheduled_power(record),
+                                                              .min_firing_angle_f = rectifier.ANMN,
+                                                              .max_firing_angle_f = rectifier.ANMX,
+                                                              .min_firing_angle_t = inverter.ANMN,
+                                                              .max_firing_angle_t = inverter.ANMX});
+    set_resistance(*link, record.RDC, record.VSCHD);
+    if (link->active.get(0)) report_limits(raw, code, "none: it is line-commutated");
+    raw.grid.add_hvdc_line(link);
   }
 }
 
 /// MW from the first converter to the second. The one that holds the power counts what it feeds into its AC bus.
 double scheduled_power(const PsseVscConverter& first, const PsseVscConverter& second) {
-  constexpr std::int32_t holds_power = 2;
   if (second.TYPE == holds_power) return second.DCSET;
   return first.TYPE == holds_power ? -first.DCSET : 0.0;
 }
 
 double voltage_set_point(const PsseVscConverter& converter) {
-  constexpr std::int32_t holds_voltage = 1;
-  return converter.MODE == holds_voltage ? converter.ACSET : 1.0;
+  return converter.MODE == holds_ac_voltage ? converter.ACSET : 1.0;
+}
+
+/// In kV; 0 when no converter holds it.
+double scheduled_voltage(const PsseVscDcLine& record) {
+  const auto converter = std::ranges::find(record.converters, holds_dc_voltage, &PsseVscConverter::TYPE);
+  return converter == record.converters.end() ? 0.0 : converter->DCSET;
+}
+
+void check_voltage_control(const RawConversion& raw, const std::string& code, const PsseVscConverter& converter,
+                           double rate) {
+  if (converter.MODE == fixed_power_factor) {
+    report_limits(raw, code, std::format("power factor {} at bus {}", converter.ACSET, converter.IBUS));
+    return;
+  }
+  if (converter.MAXQ < rate || converter.MINQ > -rate) {
+    report_limits(raw, code, std::format("{} to {} MVAr at bus {}", converter.MINQ, converter.MAXQ, converter.IBUS));
+  }
+  if (converter.REMOT > 0 && converter.REMOT != converter.IBUS) {
+    raw.logger.add_warning("The link holds the voltage of its own bus, not of the one in the file", code,
+                           std::to_string(converter.REMOT));
+  }
 }
 
 /// Without one of its converters a link carries nothing.
@@ -64,19 +102,23 @@ void convert_vsc_lines(RawConversion& raw) {
     const auto& [first, second] = record.converters;
     if (first.IBUS < 1 || second.IBUS < 1) continue;
     const std::string code = link_code(first.IBUS, second.IBUS);
-    const double rate = std::max(first.SMAX, second.SMAX);
-    raw.grid.add_hvdc_line(
-        std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
-                                                .bus_from = raw.get_bus(first.IBUS, "VSC line", code),
-                                                .bus_to = raw.get_bus(second.IBUS, "VSC line", code),
-                                                .name = code,
-                                                .active = is_in_service(record),
-                                                .code = code,
-                                                .rate = rate > 0.0 ? rate : unlimited_rate,
-                                                .pset = scheduled_power(first, second),
-                                                .r = record.RDC,
-                                                .Vset_f = voltage_set_point(first),
-                                                .Vset_t = voltage_set_point(second)}));
+    const double largest = std::max(first.SMAX, second.SMAX);
+    const double rate = largest > 0.0 ? largest : unlimited_rate;
+    const auto link = std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,
+                                                              .bus_from = raw.get_bus(first.IBUS, "VSC line", code),
+                                                              .bus_to = raw.get_bus(second.IBUS, "VSC line", code),
+                                                              .name = code,
+                                                              .active = is_in_service(record),
+                                                              .code = code,
+                                                              .rate = rate,
+                                                              .pset = scheduled_power(first, second),
+                                                              .Vset_f = voltage_set_point(first),
+                                                              .Vset_t = voltage_set_point(second)});
+    set_resistance(*link, record.RDC, scheduled_voltage(record));
+    if (link->active.get(0)) {
+      for (const PsseVscConverter& converter : record.converters) check_voltage_control(raw, code, converter, rate);
+    }
+    raw.grid.add_hvdc_line(link);
   }
 }
 
