@@ -162,7 +162,7 @@ TEST_CASE("a file's units are converted as the file says") {
                 "mpc.bus(:, 4) = mpc.bus(:, 3:4);",
                 {529, 1058, 1500, 300, 2000, 0},
                 {},
-                {"mpc.bus(1, 3)", "mpc.bus(1, 3) = 5", "mpc.bus(3, 3)", "mpc.bus(:, 4)"}},
+                {"mpc.bus(1, 3)", "mpc.bus(1, 3)", "mpc.bus(3, 3)", "mpc.bus(:, 4)"}},
        }) {
     CAPTURE(c.program);
     const MatpowerCase data = parse(tables + c.program);
@@ -175,6 +175,38 @@ TEST_CASE("a file's units are converted as the file says") {
       if (entry.msg == "The statement is not carried out") refused.push_back(entry.device);
     }
     CHECK(refused == c.refused);
+  }
+}
+
+TEST_CASE("statements below a condition are carried out when it holds, and refused when nobody knows") {
+  struct Case {
+    std::string program;
+    double base_mva;
+    std::size_t refused = 0;
+  };
+  for (const Case& c : {
+           Case{"if off, mpc.baseMVA = 1; end", 100},
+           Case{"if on\n mpc.baseMVA = 1;\nend", 1},
+           Case{"if on, mpc.baseMVA = 1, else, mpc.baseMVA = 2, end", 1},
+           Case{"if off mpc.baseMVA = 1, else mpc.baseMVA = 2, end", 2},
+           Case{"if off\n mpc.baseMVA = 1;\nelseif on\n mpc.baseMVA = 2;\nelse\n mpc.baseMVA = 3;\nend", 2},
+           Case{"if (on == 1), mpc.baseMVA = 1; end", 1},
+           Case{"if ~on | off, mpc.baseMVA = 1; end", 100, 1},
+           Case{"if ~on\n if on, mpc.baseMVA = 1; else, mpc.baseMVA = 2; end\n mpc.baseMVA = 3;\nend", 100},
+           Case{"if mpc.bus(1, PD) > 40 * on, mpc.baseMVA = 1; end", 1},
+           Case{"if mpc.bus(:, PD) <= 50, mpc.baseMVA = 1; end", 100},
+           Case{"if off, for k = 1:3, mpc.baseMVA = k; end, else, mpc.baseMVA = 2; end", 2},
+           Case{"if[off], end, else, mpc.baseMVA = 1;", 1},
+           Case{"for k = 1:3, mpc.baseMVA = k; end, mpc.baseMVA = 5;", 5, 1},
+           Case{"if x, mpc.baseMVA = 1; else, mpc.baseMVA = 2; end", 100, 2},
+           // What nobody knows whether it has changed, nobody knows.
+           Case{"if x, on = 0; end\nif on, mpc.baseMVA = 1; end", 100, 1},
+       }) {
+    CAPTURE(c.program);
+    const MatpowerCase data =
+        parse("mpc.bus = [1 3 50" + zeros(10) + "; 2 1 60" + zeros(10) + "];\non = 1; off = 0;\n" + c.program);
+    CHECK(data.base_mva == c.base_mva);
+    CHECK(log_of(data.logger, LogSeverity::Error) == Texts(c.refused, "The statement is not carried out|mpc.baseMVA"));
   }
 }
 
@@ -200,6 +232,7 @@ TEST_CASE("whatever of a case cannot be read is named") {
                 {"Not a number: the row ends here|gen row 2", "The row is too short and is not read|gen row 2"}},
            Case{"mpc.bus = [1e10 3" + zeros(11) + "];", {"Not an integer of 32 bits|bus row 1"}},
            Case{"mpc.bus = [];\n%{\nmpc.gen = [];", {"A block comment has no end: the text behind it is not read|"}},
+           Case{"mpc.bus = [];\nif 0\nmpc.gen = [];", {"A condition or a loop has no end: text may be missing|"}},
        }) {
     CAPTURE(c.text);
     CHECK(log_of(parse(c.text).logger, LogSeverity::Error) == c.errors);

@@ -10,3 +10,4 @@ mpc.branch(:, [BR_R BR_X]) = mpc.branch(:, [BR_R BR_X]) / (Vbase^2 / Sbase);
 pf = 0.8;
 mpc.bus(1:2, PD) = mpc.bus(:, 3) / 1e3;
 mpc.bus(:, QD) = mpc.bus(:, PD) .* tan(acos(pf));
+if pf > 1, mpc.baseMVA = 1; elseif ~pf mpc.bus(1, PD) = 0; else, mpc.bus(1, PD) = 2; end

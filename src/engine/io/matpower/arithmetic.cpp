@@ -9,10 +9,12 @@
 
 #include "engine/io/text.hpp"
 
-// expression = term { (+ | -) term }
+// expression = sum [ (== | ~= | != | <= | >= | < | >) sum ]
+// sum        = term { (+ | -) term }
 // term       = { + | - } power { (* | / | .* | ./) { + | - } power }
 // power      = operand { (^ | .^) { + | - } operand }
-// operand    = number | name | name(index, ...) | function(expression) | (expression) | [expression ...]
+// operand    = number | name | name(index, ...) | function(expression) | (expression) | [expression ...] | (~ | !)
+// power
 
 namespace zelk {
 
@@ -37,6 +39,17 @@ constexpr std::pair<std::string_view, double> constants[] = {{"pi", std::numbers
                                                              {"inf", std::numeric_limits<double>::infinity()},
                                                              {"NaN", std::numeric_limits<double>::quiet_NaN()},
                                                              {"nan", std::numeric_limits<double>::quiet_NaN()}};
+
+struct Comparison {
+  std::string_view sign;
+  bool (*holds)(double, double);
+};
+
+constexpr Comparison comparisons[] = {
+    {"==", [](double a, double b) { return a == b; }}, {"~=", [](double a, double b) { return a != b; }},
+    {"!=", [](double a, double b) { return a != b; }}, {"<=", [](double a, double b) { return a <= b; }},
+    {">=", [](double a, double b) { return a >= b; }}, {"<", [](double a, double b) { return a < b; }},
+    {">", [](double a, double b) { return a > b; }}};
 
 double apply(char operation, double a, double b) {
   switch (operation) {
@@ -76,8 +89,13 @@ class Parser {
       : text_(text), names_(names), in_list_(in_list) {}
 
   arma::mat expression() {
-    arma::mat value = term();
-    while (const char operation = take_operator("+-")) value = combine(operation, value, term());
+    const arma::mat value = sum();
+    const std::string_view rest = trim_front(text_);
+    for (const auto& [sign, holds] : comparisons) {
+      if (!rest.starts_with(sign)) continue;
+      text_ = rest.substr(sign.size());
+      return combine(holds, value, sum());
+    }
     return value;
   }
 
@@ -146,10 +164,15 @@ class Parser {
   }
 
   static arma::mat combine(char operation, const arma::mat& a, const arma::mat& b) {
+    return combine([operation](double x, double y) { return apply(operation, x, y); }, a, b);
+  }
+
+  template <typename Operation>
+  static arma::mat combine(Operation operation, const arma::mat& a, const arma::mat& b) {
     if (a.n_elem != 1 && b.n_elem != 1 && arma::size(a) != arma::size(b)) refuse("the sizes differ");
     arma::mat result(arma::size(a.n_elem == 1 ? b : a));
     for (arma::uword i = 0; i < result.n_elem; ++i) {
-      result(i) = apply(operation, a(a.n_elem == 1 ? 0 : i), b(b.n_elem == 1 ? 0 : i));
+      result(i) = operation(a(a.n_elem == 1 ? 0 : i), b(b.n_elem == 1 ? 0 : i));
     }
     return result;
   }
@@ -162,6 +185,12 @@ class Parser {
       text_.remove_prefix(1);
     }
     return negative;
+  }
+
+  arma::mat sum() {
+    arma::mat value = term();
+    while (const char operation = take_operator("+-")) value = combine(operation, value, term());
+    return value;
   }
 
   arma::mat term() {
@@ -190,6 +219,11 @@ class Parser {
     if (text_.empty()) refuse("a value is missing");
     const char c = text_.front();
     if (c == '[') return list();
+    if (c == '~' || c == '!') {
+      const Nesting nesting(*this, in_list_);
+      text_.remove_prefix(1);
+      return combine([](double x, double y) { return x == y; }, power(), arma::mat(1, 1));
+    }
     if (c == '(') {
       const Nesting nesting(*this, false);
       text_.remove_prefix(1);

@@ -135,9 +135,16 @@ void CaseProgram::assign(std::string_view target, std::string_view expression) {
     changed_tables.emplace(name.substr(4));
     data.logger.add_info("Carried out as the file says", clean_text(target));
   } catch (const std::logic_error& error) {
-    if (changes_case) data.logger.add_error("The statement is not carried out", clean_text(target), error.what());
-    variables.erase(std::string(name));  // an old value would be wrong; nobody misses one that nothing uses
+    leave_out(target, error.what());
   }
+}
+
+void CaseProgram::leave_out(std::string_view target, std::string reason) {
+  const std::string_view name = trim(target.substr(0, target.find('(')));
+  if (name.starts_with("mpc")) {
+    data.logger.add_error("The statement is not carried out", clean_text(target), std::move(reason));
+  }
+  variables.erase(std::string(name));  // an old value would be wrong; nobody misses one that nothing uses
 }
 
 }  // namespace zelk

@@ -24,9 +24,11 @@ struct CaseProgram {
   /// What expressions can refer to: variables, the names of columns, the base power and the elements of tables.
   NamedValues names();
 
-  /// Carries out an assignment to a variable or to elements of a table. One that changes the case and can't be carried
-  /// out is an error in the case's log.
+  /// Carries out an assignment to a variable or to elements of a table, or leaves it out when it can't be.
   void assign(std::string_view target, std::string_view expression);
+
+  /// Goes on without an assignment. One that changes the case is an error in the case's log.
+  void leave_out(std::string_view target, std::string reason);
 };
 
 }  // namespace zelk

@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <functional>
 #include <limits>
 #include <span>
 #include <stdexcept>
+#include <utility>
 
 #include "engine/core/notes.hpp"
 #include "engine/io/matpower/case_program.hpp"
@@ -310,30 +312,72 @@ std::size_t find_assignment(std::string_view statement) {
 
 bool is_name(std::string_view text) { return text.find_first_of(" \t\r\n([{") == std::string_view::npos; }
 
+/// What becomes of the statements of a block. One that waits runs from its "else" on.
+enum class Block { runs, waits, is_skipped, is_unknown };
+
+/// Takes the condition of a block off the front of the text.
+Block decide(CaseProgram& program, std::string_view& text) {
+  try {
+    const arma::mat value = take_expression(text, program.names());
+    text = trim_front(text);  // a letter begins a statement; "&&" and the like go on with the condition
+    const bool has_ended = text.empty() || std::isalpha(static_cast<unsigned char>(text.front()));
+    if (!has_ended || value.has_nan()) return Block::is_unknown;
+    return !value.is_empty() && arma::all(arma::vectorise(value)) ? Block::runs : Block::waits;
+  } catch (const std::logic_error&) {
+    return Block::is_unknown;
+  }
+}
+
+/// Takes a word that begins, divides or ends a block off the front of the statement, and its condition if that matters.
+/// The last of the blocks is the one around the statement.
+void take_block_words(CaseProgram& program, std::vector<Block>& blocks, std::string_view& statement) {
+  constexpr std::string_view loops[] = {"for", "while", "switch", "try"};
+  const std::string_view word = statement.substr(0, statement.find_first_of(" \t(~!["));
+  const std::string_view whole = std::exchange(statement, trim_front(statement.substr(word.size())));
+  Block& block = blocks.back();
+  if (word == "if" || std::ranges::contains(loops, word)) {
+    Block inner = Block::is_unknown;
+    if (block == Block::waits || block == Block::is_skipped) {
+      inner = Block::is_skipped;
+    } else if (block == Block::runs && word == "if") {
+      inner = decide(program, statement);
+    }
+    blocks.push_back(inner);
+  } else if (blocks.size() > 1 && (word == "else" || word == "elseif")) {
+    if (block == Block::waits) {
+      block = word == "else" ? Block::runs : decide(program, statement);
+    } else if (block == Block::runs) {
+      block = Block::is_skipped;
+    }
+  } else if (word == "end") {
+    if (blocks.size() > 1) blocks.pop_back();
+  } else {
+    statement = whole;
+  }
+}
+
 /// Runs the statements of a file. True when one of them is the bus table.
 bool run_statements(CaseProgram& program, std::string_view code) {
-  constexpr std::string_view block_words[] = {"if", "for", "while", "switch", "try"};
   bool has_buses = false;
-  int blocks = 0;  // around the statement: nobody decides here whether it counts
+  std::vector<Block> blocks{Block::runs};  // the file itself
   while (!code.empty()) {
-    const std::string_view statement = trim(take_statement(code));
-    const std::string_view first_word = statement.substr(0, statement.find_first_of(" \t("));
-    if (std::ranges::contains(block_words, first_word)) ++blocks;
-    if (first_word == "end" && blocks > 0) --blocks;
-    if (blocks > 0 && statement.starts_with("mpc.")) {
-      program.data.logger.add_error("The statement is not carried out", clean_text(statement), "it has a condition");
-    }
+    std::string_view statement = trim(take_statement(code));
+    take_block_words(program, blocks, statement);
     const std::size_t sign = find_assignment(statement);
-    if (blocks > 0 || sign == std::string_view::npos || first_word == "function") continue;
+    if (blocks.back() == Block::waits || blocks.back() == Block::is_skipped) continue;
+    if (sign == std::string_view::npos || statement.starts_with("function")) continue;
     const std::string_view target = trim(statement.substr(0, sign));
     const std::string_view value = statement.substr(sign + 1);
-    if (target.starts_with("mpc.") && is_name(target)) {
+    if (blocks.back() == Block::is_unknown) {
+      program.leave_out(target, "it has a condition");
+    } else if (target.starts_with("mpc.") && is_name(target)) {
       read_value(program, std::string(target.substr(4)), value);
       has_buses |= target == "mpc.bus";
     } else if (!target.starts_with('[')) {  // such a list takes the names of columns, which are known
       program.assign(target, value);
     }
   }
+  if (blocks.size() > 1) program.data.logger.add_error("A condition or a loop has no end: text may be missing");
   return has_buses;
 }
 
