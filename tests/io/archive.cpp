@@ -194,12 +194,13 @@ TEST_CASE("what cannot be read around is thrown, with document, device and key")
 }
 
 TEST_CASE("series that do not fit the time steps are told once a document") {
-  const auto load = [](const std::string& series) {
-    return R"({"P_prof": {"size": 4, "default": 1, )" + series + "}}";
+  const auto load = [](const std::string& series, int size = 4) {
+    return R"({"P_prof": {"size": )" + std::to_string(size) + R"(, "default": 1, )" + series + "}}";
   };
   const std::string fitting = load(R"("is_sparse": true, "sparse_data": {"map": {}})");
-  for (const std::string& other : {load(R"("is_sparse": false, "dense_data": [1, 2, 3, 4])"),
-                                   load(R"("is_sparse": true, "sparse_data": {"map": {"1": 2, "3": 4}})")}) {
+  const std::string sparse = R"("is_sparse": true, "dense_data": [], "sparse_data": {"map": {"3": 4, "1": 2}})";
+  for (const std::string& other :
+       {load(R"("is_sparse": false, "dense_data": [1, 2, 3, 4])"), load(sparse), load(sparse, 2)}) {
     CAPTURE(other);
     Logger logger;
     const auto grid = read_archive({{"time", R"({"unix": [0, 1]})"},
@@ -212,5 +213,21 @@ TEST_CASE("series that do not fit the time steps are told once a document") {
           Texts{"The series do not have the steps of the grid|model_data/load.model"});
     CHECK(logger.entries[0].value == "4");
     CHECK(logger.entries[0].expected_value == "2");
+  }
+}
+
+TEST_CASE("a small file that repeats one device for ever does not fill the memory") {
+  const auto alike = [](int count, const std::string& device) {
+    std::string list = "[" + device;
+    for (int i = 1; i < count; ++i) list += "," + device;
+    return list + "]";
+  };
+  CHECK(read_archive({{"bus", alike(10'000, "{}")}}).buses.size() == 10'000);
+  for (const auto& [document, list] :
+       {std::pair{"bus", alike(200'000, "{}")}, std::pair{"transformernw", alike(200, R"({"winding_count": 1000})")}}) {
+    CAPTURE(document);
+    Logger logger;
+    CHECK_THROWS_WITH_AS(read_archive({{document, list}}, logger), "No archive of this size has so many devices",
+                         std::runtime_error);
   }
 }

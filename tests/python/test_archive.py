@@ -1,6 +1,7 @@
 import json
 import os
 import random
+import resource
 import zipfile
 
 import numpy as np
@@ -59,6 +60,20 @@ def test_a_faulty_document_raises_and_leaves_nothing_open(read):
         assert error.value.__notes__ == ['in model_data/generator.model, device G, key "control_mode"']
     assert len(os.listdir("/proc/self/fd")) == before
     assert (logger.entries[0].device, logger.entries[0].device_class) == ("G", "model_data/generator.model")
+
+
+def test_an_archive_beyond_the_memory_is_a_memory_error(tmp_path):
+    file = tmp_path / "grid.tarnwick"
+    write_town.write(file, {"circuit": {}, "time": {}, "bus": [0] * 5_000_000})
+    with open("/proc/self/statm") as sizes:
+        used = int(sizes.read().split()[0]) * resource.getpagesize()
+    limits = resource.getrlimit(resource.RLIMIT_AS)
+    resource.setrlimit(resource.RLIMIT_AS, (used + 60_000_000, limits[1]))
+    try:
+        with pytest.raises(MemoryError):
+            pz.read_file(str(file))
+    finally:
+        resource.setrlimit(resource.RLIMIT_AS, limits)
 
 
 def test_progress_is_shown_on_demand(read, capfd):

@@ -30,7 +30,7 @@ class BoundedDocument : public JsonDocument {
     rapidjson::ParseResult result;
     const auto fill = [&](JsonDocument&) {
       rapidjson::StringStream stream(text.c_str());
-      result = rapidjson::Reader().Parse<flags>(stream, *this);
+      result = rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JsonMemory>().Parse<flags>(stream, *this);
       return !result.IsError();
     };
     Populate(fill);

@@ -1,10 +1,12 @@
 #pragma once
 
-// RapidJSON, through this header alone: what it asserts of a document may not hold for a file from outside, and then it
-// has to throw instead of ending the process.
+// RapidJSON, through this header alone: what it asserts of a document may not hold for a file from outside, and memory
+// may run out. Then it has to throw instead of ending the process.
 
 #include <cstdint>
+#include <cstdlib>
 #include <expected>
+#include <new>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -21,8 +23,21 @@ namespace zelk {
 
 namespace zelk {
 
-using JsonValue = rapidjson::Value;
-using JsonDocument = rapidjson::Document;
+/// Memory for RapidJSON, which uses what it gets without a look: where there is none, this has to throw.
+struct JsonMemory {
+  static constexpr bool kNeedFree = true;
+  static void* Malloc(std::size_t size) { return Realloc(nullptr, 0, size); }
+  static void* Realloc(void* memory, std::size_t /*old_size*/, std::size_t size) {
+    if (size == 0) return Free(memory), nullptr;
+    void* larger = std::realloc(memory, size);
+    return larger ? larger : throw std::bad_alloc();
+  }
+  static void Free(void* memory) { std::free(memory); }
+};
+
+using JsonDocument =
+    rapidjson::GenericDocument<rapidjson::UTF8<>, rapidjson::MemoryPoolAllocator<JsonMemory>, JsonMemory>;
+using JsonValue = JsonDocument::ValueType;
 
 /// Reads a text that holds exactly one JSON value; NaN, Inf and Infinity count as numbers. A text that nests deeper
 /// than a thousand levels is refused.

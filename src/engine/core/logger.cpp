@@ -12,17 +12,17 @@ namespace {
 
 std::mutex logger_mutex;
 
-/// Readers log thousands of entries a second, and the time of day is slow to find out.
+/// Readers log thousands of entries a second, and the time of day is slow to find out. A std::string in its place would
+/// end the process when a thread has run out of memory before its first entry.
 std::string local_time() {
   thread_local std::time_t second = -1;
-  thread_local std::string text;
+  thread_local char text[sizeof "2000-01-01 00:00:00"];
   const std::time_t now = std::time(nullptr);
   if (now == second) return text;
   std::tm parts{};
   localtime_r(&now, &parts);
   second = now;
-  text = std::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}", parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday,
-                     parts.tm_hour, parts.tm_min, parts.tm_sec);
+  std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts);
   return text;
 }
 

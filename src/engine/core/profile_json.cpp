@@ -8,10 +8,10 @@
 namespace zelk {
 
 void refuse_profile(const JsonValue& object) {
-  rapidjson::StringBuffer text;
-  rapidjson::Writer<rapidjson::StringBuffer, rapidjson::UTF8<>, rapidjson::UTF8<>, rapidjson::CrtAllocator,
-                    rapidjson::kWriteNanAndInfFlag>
-      writer(text);
+  using Text = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JsonMemory>;
+  Text text;
+  rapidjson::Writer<Text, rapidjson::UTF8<>, rapidjson::UTF8<>, JsonMemory, rapidjson::kWriteNanAndInfFlag> writer(
+      text);
   object.Accept(writer);
   std::cerr << text.GetString() << '\n';
   throw std::runtime_error("This is not a profile :(");

@@ -65,14 +65,9 @@ std::optional<std::string> extract(const ZipArchive& archive, const std::string&
 }  // namespace
 
 std::optional<std::string> read_zip_entry(const ZipArchive& archive, const std::string& name) {
-  try {
-    std::optional<std::string> text = extract(archive, name);
-    if (!text) std::cerr << "Failed to extract file from ZIP: " << name << "\n\n";
-    return text;
-  } catch (const std::bad_alloc&) {
-    std::cerr << name << ": An error occurred while reading the file content :(\n";
-    return std::nullopt;
-  }
+  std::optional<std::string> text = extract(archive, name);
+  if (!text) std::cerr << "Failed to extract file from ZIP: " << name << "\n\n";
+  return text;
 }
 
 std::optional<JsonDocument> read_zip_json(const ZipArchive& archive, const std::string& name) {

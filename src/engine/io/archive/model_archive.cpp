@@ -1,9 +1,13 @@
 #include "engine/io/archive/model_archive.hpp"
 
+#include <filesystem>
+
 namespace zelk {
 
 ModelArchive::ModelArchive(const std::string& file_name) : zip_(open_zip(file_name)) {
-  if (zip_) entries_ = list_zip_entries(zip_);
+  if (!zip_) return;
+  entries_ = list_zip_entries(zip_);
+  size_ = std::filesystem::file_size(file_name);
 }
 
 std::optional<JsonDocument> ModelArchive::read_json(const std::string& entry, Logger& logger,

@@ -15,6 +15,8 @@ class ModelArchive {
   explicit ModelArchive(const std::string& file_name);
 
   bool is_open() const { return zip_ != nullptr; }
+  /// Bytes on the disk.
+  std::size_t size() const { return size_; }
   const std::vector<std::string>& entries() const { return entries_; }
   bool has(const std::string& entry) const { return has_zip_entry(entries_, entry); }
 
@@ -25,6 +27,7 @@ class ModelArchive {
 
  private:
   ZipArchive zip_;
+  std::size_t size_ = 0;
   std::vector<std::string> entries_;
 };
 

@@ -1,5 +1,6 @@
 #include "engine/io/archive/read_model_archive.hpp"
 
+#include <charconv>
 #include <filesystem>
 #include <format>
 #include <functional>
@@ -112,16 +113,23 @@ MultiCircuit read_circuit(const ModelArchive& archive, const std::string& folder
 }
 
 /// The steps that a series was written with, when it changes at all and their number is not the grid's.
-std::optional<std::int64_t> other_step_count(const JsonValue& series, std::size_t nt) {
-  std::int64_t steps = 0;
-  if (const JsonValue* values = find_member(series, "dense_data"); values && values->IsArray()) {
-    steps = values->Size();
+std::optional<std::uint64_t> other_step_count(const JsonValue& series, std::size_t nt) {
+  std::uint64_t steps = 0;
+  if (const JsonValue* is_sparse = find_member(series, "is_sparse"); !is_sparse || !is_sparse->IsTrue()) {
+    const JsonValue* values = find_member(series, "dense_data");
+    if (values && values->IsArray()) steps = values->Size();
   } else if (const JsonValue* entries = find_member(series, "sparse_data")) {
     const JsonValue* map = find_member(*entries, "map");
     const JsonValue* size = find_member(series, "size");
-    if (map && map->IsObject() && !map->ObjectEmpty() && size && size->IsInt64()) steps = size->GetInt64();
+    if (!map || !map->IsObject() || map->ObjectEmpty() || !size || !size->IsUint64()) return std::nullopt;
+    steps = size->GetUint64();
+    for (const auto& [name, value] : map->GetObject()) {
+      std::uint64_t step = 0;
+      std::from_chars(name.GetString(), name.GetString() + name.GetStringLength(), step);
+      steps = std::max(steps, step + 1);
+    }
   }
-  if (steps <= 0 || steps == static_cast<std::int64_t>(nt)) return std::nullopt;
+  if (steps == 0 || steps == nt) return std::nullopt;
   return steps;
 }
 
@@ -129,7 +137,12 @@ std::optional<std::int64_t> other_step_count(const JsonValue& series, std::size_
 class DeviceReader {
  public:
   DeviceReader(const ModelArchive& archive, std::string folder, MultiCircuit& grid, Logger& logger, bool verbose)
-      : grid(grid), archive_(archive), folder_(std::move(folder)), logger_(logger), verbose_(verbose) {}
+      : grid(grid),
+        archive_(archive),
+        folder_(std::move(folder)),
+        logger_(logger),
+        verbose_(verbose),
+        room_(std::max(archive.size(), most_alike)) {}
 
   MultiCircuit& grid;
 
@@ -156,13 +169,20 @@ class DeviceReader {
   void read_element(const std::string& entry, const JsonValue& object, const std::shared_ptr<T>& device) {
     const char* key = "";
     try {
+      take_room(1);
       read_device({JsonObject(object), lookup_, logger_, grid.nt, grid.Sbase, key}, *device);
+      if constexpr (std::is_same_v<T, TransformerNW>) take_room(device->winding_count());
     } catch (const std::exception& error) {
       logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry, "",
                         key);
       rethrow_with_note(place_text(entry, device->name, key));
     }
     lookup_.register_device(device, logger_);
+  }
+
+  void take_room(std::size_t devices) {
+    if (devices > room_) throw std::runtime_error("No archive of this size has so many devices");
+    room_ -= devices;
   }
 
   bool check_steps(const std::string& entry, const JsonValue& object) {
@@ -177,10 +197,15 @@ class DeviceReader {
     return true;
   }
 
+  // An idtag takes 16 bytes of the file, however well it is packed: there are fewer devices than bytes, unless a small
+  // file repeats one without an idtag. That costs nothing there, and up to 4 kB a device in the memory.
+  static constexpr std::size_t most_alike = 100'000;
+
   const ModelArchive& archive_;
   const std::string folder_;
   Logger& logger_;
   const bool verbose_;
+  std::size_t room_;  // for further devices
   AssetsLookup lookup_;
 };
 
