@@ -54,6 +54,22 @@ def test_remedial_actions_make_curtailment_needless():
     assert results.solved and not results.displacements.any()
 
 
+@pytest.mark.parametrize(("left", "power"), [(None, 115.0), (50.0, 105.0)])
+def test_what_an_outage_takes_of_a_unit_relieves_nothing_after_it(left, power):
+    """Coal fails with a line, or goes down to `left` per cent: the other line still bears 115 MW."""
+    grid = valley()
+    sun, coal = grid.generators[1:]
+    sun.P.fill(130.0)
+    coal.P.fill(20.0)
+    failure = pz.Contingency(device_idtag=coal.get_idtag(), group=grid.contingency_groups[0])
+    if left:
+        failure.prop, failure.value = pz.ContingencyOperationTypes.PowerPercentage, left
+    grid.add_contingency(failure)
+    results = pz.single_snapshot_curtailment(grid, **QUIET, balance_dispatch=False)
+    assert results.solved
+    np.testing.assert_allclose(results.redispatched_p, [0, power, 20], atol=0.5)
+
+
 @pytest.mark.parametrize("rate", [10.0, 3.6])
 def test_no_outage_is_lost_in_a_large_grid(rate):
     """When one of the lines between two towns trips, the other takes so much reactive power that the feeder carries 181

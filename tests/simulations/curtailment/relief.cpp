@@ -28,6 +28,7 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
                     double direction = 1.0) {
   GeneratorData data(units.size(), effects.n_elem);
   std::vector<GeneratorRole> roles;
+  arma::vec sensitivities(units.size());
   for (std::size_t i = 0; i < units.size(); ++i) {
     data.active[i] = 1;
     data.bus_idx[i] = units[i].bus;
@@ -35,9 +36,12 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
     data.pmin[i] = units[i].pmin;
     data.pmax[i] = units[i].pmax;
     roles.push_back(units[i].role);
+    sensitivities[i] = direction * effects[units[i].bus];
   }
   Fleet fleet(data);
-  const Congestion congestion{.flow = direction * (100.0 + excess), .limit = 100.0, .sensitivity = direction * effects};
+  const Congestion congestion{.flow = direction * (100.0 + excess),
+                              .limit = 100.0,
+                              .sensitivities = std::make_shared<arma::vec>(sensitivities)};
   const double left = relieve(congestion, roles, options, fleet);
   return {arma::conv_to<std::vector<double>>::from(fleet.p), left};
 }

@@ -281,7 +281,7 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
   };
   for (const Outage::Unit& unit : outage.units) {
     const auto k = static_cast<std::size_t>(unit.device.position);
-    const double lost = unit.is_off ? 1.0 : 1.0 - unit.remaining;
+    const double lost = unit.lost_share();
     const auto lose = [&](const GeneratorData& machines, const arma::vec& output) {
       if (!machines.active[k] || machines.bus_idx[k] < 0) return;
       add(machines.bus_idx[k], -lost * (unit.is_off ? output[k] : machines.p[k]));

@@ -101,7 +101,7 @@ arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& out
     const auto k = static_cast<std::size_t>(unit.device.position);
     if (!machines.active[k] || machines.bus_idx[k] < 0) continue;
     if (lost.is_empty()) lost.zeros(intact.bus_data.nbus);
-    lost[machines.bus_idx[k]] += machines.srap_p[k] * (unit.is_off ? 1.0 : 1.0 - unit.remaining);
+    lost[machines.bus_idx[k]] += machines.srap_p[k] * unit.lost_share();
   }
   return lost;
 }

@@ -23,6 +23,8 @@ struct Outage {
     DevicePosition device;
     bool is_off = false;
     double remaining = 1.0;  // share of its power, where it is not off
+
+    double lost_share() const { return is_off ? 1.0 : 1.0 - remaining; }
   };
 
   std::shared_ptr<ContingencyGroup> group;

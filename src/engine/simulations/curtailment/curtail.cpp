@@ -19,16 +19,16 @@ namespace {
 constexpr double nothing = 1e-6;  // MW
 
 /// The flow after a change of the dispatch.
-double flow_after(const Congestion& congestion, const Fleet& fleet, const arma::vec& change) {
+double flow_after(const Congestion& congestion, const arma::vec& change) {
   double flow = congestion.flow;
   for (std::size_t i = 0; i < change.n_elem; ++i) {
-    if (change[i] != 0.0) flow += congestion.sensitivity[fleet.bus[i]] * change[i];
+    if (change[i] != 0.0) flow += congestion.sensitivity(i) * change[i];
   }
   return flow;
 }
 
-void follow(std::vector<Congestion>& congestions, const Fleet& fleet, const arma::vec& change) {
-  for (Congestion& congestion : congestions) congestion.flow = flow_after(congestion, fleet, change);
+void follow(std::vector<Congestion>& congestions, const arma::vec& change) {
+  for (Congestion& congestion : congestions) congestion.flow = flow_after(congestion, change);
 }
 
 class Curtailment {
@@ -122,7 +122,7 @@ class Curtailment {
     const double shifted = arma::accu(arma::abs(change));
     const double curtailed = arma::accu(arma::clamp(start_.p - p, 0.0, arma::datum::inf));
     const auto is_relieved = [&](const Congestion& congestion) {
-      const double left = std::abs(flow_after(congestion, fleet_, change)) - congestion.limit;
+      const double left = std::abs(flow_after(congestion, change)) - congestion.limit;
       return congestion.is_overload && left < (1.0 - worthwhile) * congestion.excess();
     };
     return shifted > nothing &&
@@ -149,7 +149,7 @@ class Curtailment {
         relieves_all = false;  // what may be done about it is found with all others in view
         continue;
       }
-      follow(congestions, fleet_, relieved.p - fleet_.p);
+      follow(congestions, relieved.p - fleet_.p);
       fleet_ = std::move(relieved);
     }
     return relieves_all;
@@ -174,12 +174,12 @@ class Curtailment {
       is_done[i] = true;
       lowered += power;
       for (const Congestion& congestion : congestions) {
-        const double effect = congestion.effect(fleet_.bus[i]);
+        const double effect = congestion.effect(i);
         if (effect > 0.0) power = std::min(power, std::max(-congestion.excess(), 0.0) / effect);
       }
       arma::vec of_unit(start_.p.n_elem, arma::fill::zeros);
       of_unit[i] = power;
-      follow(congestions, fleet_, of_unit);
+      follow(congestions, of_unit);
       change += of_unit;
     }
     if (!(arma::accu(change) > worthwhile * lowered)) return false;

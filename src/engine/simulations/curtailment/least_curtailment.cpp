@@ -29,10 +29,10 @@ struct Unit {
   double most_raised;  // MW, where need be
 };
 
-bool takes_part(const std::vector<Congestion>& congestions, arma::sword bus, double threshold) {
-  return bus >= 0 && std::ranges::any_of(congestions, [&](const Congestion& congestion) {
-           return std::abs(congestion.sensitivity[bus]) >= threshold;
-         });
+bool takes_part(const std::vector<Congestion>& congestions, std::size_t generator, double threshold) {
+  return std::ranges::any_of(congestions, [&](const Congestion& congestion) {
+    return std::abs(congestion.sensitivity(generator)) >= threshold;
+  });
 }
 
 /// The program with the limits that have been broken so far: the few that bind keep most others.
@@ -42,7 +42,7 @@ class LeastCurtailment {
                    const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options)
       : congestions_(congestions), fleet_(fleet), start_(fleet.p), is_limited_(congestions.size()) {
     for (std::size_t i = 0; i < roles.size(); ++i) {
-      if (!fleet.is_in_service[i] || !takes_part(congestions, fleet.bus[i], options.ptdf_threshold)) continue;
+      if (!fleet.is_in_service[i] || !takes_part(congestions, i, options.ptdf_threshold)) continue;
       const double below = roles[i].tier == Tier::Never ? 0.0 : std::max(initial[i] - fleet.pmin[i], 0.0);
       const double above = std::max(fleet.p[i] - initial[i], 0.0);
       const double most = std::max(fleet.top(i, roles[i], options) - initial[i], above);
@@ -133,7 +133,7 @@ class LeastCurtailment {
     double flow = congestion.flow;
     for (const Unit& unit : units_) {
       const auto i = unit.generator;
-      flow += congestion.sensitivity[fleet_.bus[i]] * (p_[i] - fleet_.p[i]);
+      flow += congestion.sensitivity(i) * (p_[i] - fleet_.p[i]);
     }
     return (congestion.flow < 0.0 ? -flow : flow) - congestion.limit;
   }
@@ -158,7 +158,7 @@ class LeastCurtailment {
     const Congestion& congestion = congestions_[m];
     LpExp flow = congestion.flow;
     for (const auto& [i, lowered, raised, most] : units_) {
-      const double sensitivity = congestion.sensitivity[fleet_.bus[i]];
+      const double sensitivity = congestion.sensitivity(i);
       flow.offset += sensitivity * (start_[i] - fleet_.p[i]);
       flow.addTerm(*raised, sensitivity);
       flow.addTerm(*lowered, -sensitivity);

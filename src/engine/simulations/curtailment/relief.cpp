@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace zelk {
 
@@ -13,14 +14,16 @@ class ReliefStep {
  public:
   ReliefStep(const Congestion& congestion, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
              Fleet& fleet)
-      : effects_(congestion.flow < 0.0 ? arma::vec(-congestion.sensitivity) : congestion.sensitivity),
-        roles_(roles),
-        options_(options),
-        fleet_(fleet),
-        units_(effects_.n_elem),
-        need_(congestion.excess()) {
+      : congestion_(congestion), roles_(roles), options_(options), fleet_(fleet), need_(congestion.excess()) {
+    std::map<std::pair<arma::sword, double>, Units> buses;
     for (std::size_t i = 0; i < roles.size(); ++i) {
-      if (fleet.is_in_service[i] && fleet.bus[i] >= 0) units_[fleet.bus[i]].push_back(i);
+      const double effect = congestion.effect(i);
+      if (fleet.is_in_service[i] && effect != 0.0) buses[{fleet.bus[i], effect}].push_back(i);
+    }
+    effects_.set_size(buses.size());
+    for (auto& [bus, units] : buses) {
+      effects_[units_.size()] = bus.second;
+      units_.push_back(std::move(units));
     }
   }
 
@@ -36,8 +39,6 @@ class ReliefStep {
 
  private:
   using Units = std::vector<std::size_t>;
-
-  double effect_of(std::size_t unit) const { return effects_[fleet_.bus[unit]]; }
 
   template <typename Condition>
   Units select(const Buses& buses, Condition&& condition) const {
@@ -58,7 +59,7 @@ class ReliefStep {
   /// What units take off the overload when they go down to their minimum.
   double capacity_below(const Units& units) const {
     double capacity = 0.0;
-    for (const auto i : units) capacity += fleet_.headroom_below(i) * effect_of(i);
+    for (const auto i : units) capacity += fleet_.headroom_below(i) * congestion_.effect(i);
     return capacity;
   }
 
@@ -183,11 +184,13 @@ class ReliefStep {
     return below + above > 0.0 ? need_ * below / (below + above) : need_;
   }
 
-  const arma::vec effects_;  // at each bus
+  const Congestion& congestion_;
   const std::vector<GeneratorRole>& roles_;
   const CurtailmentOptions& options_;
   Fleet& fleet_;
-  std::vector<Units> units_;  // of each bus
+  // Of each bus. Units that an outage takes a part of count as another bus, as they have less effect.
+  arma::vec effects_;
+  std::vector<Units> units_;
   double need_;
 };
 

@@ -162,7 +162,6 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
   const bool needs_relief = !sensitivities_.empty();
   const double target = std::min(study_.options.security_margin, 1.0) * (1.0 - clearance);
   std::vector<Congestion> congestions;
-  std::vector<arma::uword> new_ones;
   for (const auto m : monitored_) {
     const std::complex<double> S = flow_at_stronger_end(results, m);
     const double size = std::abs(S);
@@ -170,7 +169,6 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
     const double tolerance = needs_relief ? 0.0 : smallest_overload(ratings[m]);
     const bool is_overload = !(size <= ratings[m] + tolerance);
     if (!is_overload && known == sensitivities_.end()) continue;
-    if (known == sensitivities_.end()) new_ones.push_back(m);
     const double most = target * ratings[m];
     congestions.push_back({.branch = m,
                            .outage = outage,
@@ -179,22 +177,40 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
                            .rating = ratings[m],
                            .limit = std::sqrt(std::max(most * most - S.imag() * S.imag(), 0.0)),
                            .is_overload = is_overload,
-                           .sensitivity = known == sensitivities_.end() ? arma::vec() : known->second});
+                           .sensitivities = known == sensitivities_.end() ? nullptr : known->second});
   }
   const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
   if (is_overloaded && may_act && is_relieved_by_srap(nc, results)) return {};
-  if (new_ones.empty()) return congestions;
-  const arma::mat rows = LinearAnalysis(nc).ptdf_rows(new_ones);
-  arma::uword row = 0;
+  std::optional<LinearAnalysis> lin;
   for (Congestion& congestion : congestions) {
-    if (congestion.sensitivity.is_empty()) congestion.sensitivity = rows.col(row++);
+    if (congestion.sensitivities) continue;
+    if (!lin) lin.emplace(nc);
+    congestion.sensitivities = find_sensitivities(outage, nc, lin->ptdf_rows({congestion.branch}));
   }
   return congestions;
 }
 
+/// MW on a branch per MW of each generator, from those per MW that enters at each bus. What an outage takes of a
+/// generator has no effect after it.
+std::shared_ptr<const arma::vec> Screening::find_sensitivities(std::optional<std::size_t> outage,
+                                                               const NumericalCircuit& nc,
+                                                               const arma::vec& of_buses) const {
+  const GeneratorData& generators = nc.generator_data;
+  auto sensitivities = std::make_shared<arma::vec>(generators.nelm, arma::fill::zeros);
+  for (std::size_t i = 0; i < generators.nelm; ++i) {
+    if (generators.bus_idx[i] >= 0) (*sensitivities)[i] = of_buses[generators.bus_idx[i]];
+  }
+  if (!outage) return sensitivities;
+  for (const Outage::Unit& unit : study_.outages[*outage].units) {
+    if (unit.device.kind != DeviceKindCode::Generator) continue;
+    (*sensitivities)[unit.device.position] *= 1.0 - unit.lost_share();
+  }
+  return sensitivities;
+}
+
 void Screening::add(std::vector<Congestion> congestions, Findings& findings) {
   for (Congestion& congestion : congestions) {
-    sensitivities_.try_emplace({congestion.outage, congestion.branch}, congestion.sensitivity);
+    sensitivities_.try_emplace({congestion.outage, congestion.branch}, congestion.sensitivities);
     findings.congestions.push_back(std::move(congestion));
   }
 }

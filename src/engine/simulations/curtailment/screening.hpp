@@ -36,11 +36,12 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MW that relief aims at: what reactive power leaves of the rating
   bool is_overload = false;
-  arma::vec sensitivity;  // MW on the branch per MW that enters at each bus
+  std::shared_ptr<const arma::vec> sensitivities;  // MW on the branch per MW of each generator
 
   double excess() const { return std::abs(flow) - limit; }
-  /// MW by which the overload grows per MW that enters at a bus.
-  double effect(arma::uword bus) const { return flow < 0.0 ? -sensitivity[bus] : sensitivity[bus]; }
+  double sensitivity(std::size_t generator) const { return (*sensitivities)[generator]; }
+  /// MW by which the overload grows per MW of a generator.
+  double effect(std::size_t generator) const { return flow < 0.0 ? -sensitivity(generator) : sensitivity(generator); }
 };
 
 /// What a dispatch does to the grid.
@@ -81,6 +82,8 @@ class Screening {
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
   void add(std::vector<Congestion> congestions, Findings& findings);
+  std::shared_ptr<const arma::vec> find_sensitivities(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                                                      const arma::vec& of_buses) const;
   template <typename F>
   void for_each_outage(std::size_t count, F&& f) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
@@ -92,7 +95,7 @@ class Screening {
   arma::vec rates_;
   arma::vec outage_rates_;
   arma::vec protection_rates_;
-  std::map<Key, arma::vec> sensitivities_;  // of the flows that have been too high
+  std::map<Key, std::shared_ptr<const arma::vec>> sensitivities_;  // of the flows that have been too high
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
   std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };
