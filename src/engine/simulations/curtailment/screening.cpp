@@ -17,6 +17,7 @@ namespace zelk {
 namespace {
 
 constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
+constexpr double near_miss = 0.01;  // share of a rating below which an overload is one
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -155,21 +156,31 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   return arma::cx_vec(*P - arma::real(Sf), Q);
 }
 
+/// The share of a rating that relief aims at. Where it misses that narrowly again and again, it may swing between
+/// dispatches that break each other's limits: it then aims lower each time.
+double Screening::target_after(std::size_t near_misses) const {
+  constexpr std::size_t patience = 3;
+  constexpr double step = 1e-3;
+  const double lower = step * static_cast<double>(std::max(near_misses, patience) - patience);
+  return std::min(study_.options.security_margin, 1.0) * (1.0 - clearance - lower);
+}
+
 /// The flows that are too high or have been so before. None where remedial actions `may_act` and are enough.
 std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                                     const NumericPowerFlowResults& results, bool may_act) const {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
-  const bool needs_relief = !sensitivities_.empty();
-  const double target = std::min(study_.options.security_margin, 1.0) * (1.0 - clearance);
+  const bool needs_relief = !known_.empty();
   std::vector<Congestion> congestions;
   for (const auto m : monitored_) {
     const std::complex<double> S = flow_at_stronger_end(results, m);
     const double size = std::abs(S);
-    const auto known = sensitivities_.find({outage, m});
+    const auto known = known_.find({outage, m});
     const double tolerance = needs_relief ? 0.0 : smallest_overload(ratings[m]);
     const bool is_overload = !(size <= ratings[m] + tolerance);
-    if (!is_overload && known == sensitivities_.end()) continue;
-    const double most = target * ratings[m];
+    if (!is_overload && known == known_.end()) continue;
+    const bool is_near_miss = is_overload && size < (1.0 + near_miss) * ratings[m];
+    const std::size_t near_misses = (known == known_.end() ? 0 : known->second.near_misses) + (is_near_miss ? 1 : 0);
+    const double most = target_after(near_misses) * ratings[m];
     congestions.push_back({.branch = m,
                            .outage = outage,
                            .flow = S.real(),
@@ -177,7 +188,8 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
                            .rating = ratings[m],
                            .limit = std::sqrt(std::max(most * most - S.imag() * S.imag(), 0.0)),
                            .is_overload = is_overload,
-                           .sensitivities = known == sensitivities_.end() ? nullptr : known->second});
+                           .near_misses = near_misses,
+                           .sensitivities = known == known_.end() ? nullptr : known->second.sensitivities});
   }
   const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
   if (is_overloaded && may_act && is_relieved_by_srap(nc, results)) return {};
@@ -210,7 +222,7 @@ std::shared_ptr<const arma::vec> Screening::find_sensitivities(std::optional<std
 
 void Screening::add(std::vector<Congestion> congestions, Findings& findings) {
   for (Congestion& congestion : congestions) {
-    sensitivities_.try_emplace({congestion.outage, congestion.branch}, congestion.sensitivities);
+    known_.insert_or_assign({congestion.outage, congestion.branch}, congestion);
     findings.congestions.push_back(std::move(congestion));
   }
 }

@@ -4,6 +4,7 @@
 // solution, its flows are estimated from those before it, as linear_outages.hpp tells.
 
 #include <map>
+#include <memory>
 #include <span>
 #include <tuple>
 
@@ -36,6 +37,7 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MW that relief aims at: what reactive power leaves of the rating
   bool is_overload = false;
+  std::size_t near_misses = 0;                     // looks that have found it overloaded by less than 1 %
   std::shared_ptr<const arma::vec> sensitivities;  // MW on the branch per MW of each generator
 
   double excess() const { return std::abs(flow) - limit; }
@@ -79,6 +81,7 @@ class Screening {
                      Findings& findings);
   Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
   std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
+  double target_after(std::size_t near_misses) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
   void add(std::vector<Congestion> congestions, Findings& findings);
@@ -95,7 +98,7 @@ class Screening {
   arma::vec rates_;
   arma::vec outage_rates_;
   arma::vec protection_rates_;
-  std::map<Key, std::shared_ptr<const arma::vec>> sensitivities_;  // of the flows that have been too high
+  std::map<Key, Congestion> known_;  // flows that have been too high, as they were last
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
   std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };
