@@ -1,6 +1,7 @@
 """The modelling layer for linear programs, as Python programs use it."""
 
 import math
+import multiprocessing
 import pickle
 import random
 import signal
@@ -187,3 +188,21 @@ def test_a_signal_ends_an_endless_solve():
             model.solve()
     finally:
         signal.signal(signal.SIGALRM, before)
+
+
+@pytest.mark.filterwarnings("ignore:.*multi-threaded:DeprecationWarning")
+def test_a_forked_process_solves_as_its_parent_has():
+    def solve():
+        model = pz.LpModel()
+        x = model.add_int("x", lb=0, ub=9)
+        model.add_cst(2 * x <= 7)
+        model.maximize(1 * x)
+        assert model.solve().objective == 3
+
+    solve()
+    worker = multiprocessing.get_context("fork").Process(target=solve)
+    worker.start()
+    worker.join(timeout=20)
+    worker.kill()
+    assert worker.exitcode == 0
+    solve()

@@ -1,5 +1,7 @@
 #include "engine/lp/run_highs.hpp"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -23,6 +25,25 @@ void allow_thread_count(const Highs& highs) {
   Highs::resetGlobalScheduler();
   threads = highs.getOptions().threads;
 }
+
+/// HiGHS would wait for its threads for ever in a forked process, which has none of them: they end before it starts.
+/// Only a signal handler forks during a run, which goes on with its threads.
+class Run {
+ public:
+  Run() {
+    [[maybe_unused]] static const int added = pthread_atfork(end_threads, nullptr, nullptr);
+    ++running_;
+  }
+  ~Run() { --running_; }
+
+ private:
+  static void end_threads() {
+    if (running_ == 0) Highs::resetGlobalScheduler(true);
+  }
+
+  static thread_local int running_;
+};
+thread_local int Run::running_ = 0;
 
 /// Ends the run once the user wants so.
 void hear_the_user(Highs& highs) {
@@ -119,6 +140,7 @@ HighsStatus run_with_integers(Highs& highs) {
 
 HighsStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
+  const Run run;
   highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
   hear_the_user(highs);
