@@ -7,14 +7,35 @@
 #include <pybind11/pybind11.h>
 #include <pybind11/stl.h>
 
+#include <array>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "engine/core/logger.hpp"
 #include "engine/core/profile.hpp"
 
 namespace py = pybind11;
+
+namespace pybind11::detail {
+
+// Numbers are taken from anything that NumPy makes an array of, and given as a list.
+template <typename T>
+  requires std::is_arithmetic_v<T>
+struct type_caster<std::vector<T>> : list_caster<std::vector<T>, T> {
+  static constexpr auto name = const_name<std::is_same_v<T, bool>>(
+      io_name("numpy.typing.ArrayLike", "list[bool]"),
+      io_name<std::is_integral_v<T>>("numpy.typing.ArrayLike", "list[int]", "numpy.typing.ArrayLike", "list[float]"));
+};
+template <std::size_t n>
+struct type_caster<std::vector<std::array<double, n>>>
+    : list_caster<std::vector<std::array<double, n>>, std::array<double, n>> {
+  static constexpr auto name = io_name("numpy.typing.ArrayLike", "list[list[float]]");
+};
+
+}  // namespace pybind11::detail
 
 namespace zelk {
 

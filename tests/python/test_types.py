@@ -12,14 +12,15 @@ BUILD = Path(pz.__file__).parents[1]
 PROJECT = Path(__file__).parents[2]
 
 PROGRAM = """
+import numpy as np
 import pyzelk as pz
 
 grid = pz.MultiCircuit(nt=24)
 load = pz.Load(nt=24, bus=None, P=4.5)
-load.P.fill(5)
+load.P.init_dense(np.ones(24))
 grid.add_load(load)
 grid.add_load(pz.Bus())
-results = pz.multi_island_pf(grid, pz.PowerFlowOptions(control_q=True), time_indices=range(3))
+results = pz.multi_island_pf(grid, pz.PowerFlowOptions(control_q=True), time_indices=np.arange(3))
 reveal_type(results.voltage)
 reveal_type(grid.buses[0].get_name())
 results.volts
@@ -46,8 +47,8 @@ def test_an_installed_module_starts_and_its_types_are_known(tmp_path):
     program.write_text(PROGRAM)
     told = mypy("--python-executable", python, program)
     assert re.findall(r'py:(\d+): .*(arg-type|complex128|"str"|attr-defined)', told) == [
-        ("8", "arg-type"),
-        ("10", "complex128"),
-        ("11", '"str"'),
-        ("12", "attr-defined"),
+        ("9", "arg-type"),
+        ("11", "complex128"),
+        ("12", '"str"'),
+        ("13", "attr-defined"),
     ]
