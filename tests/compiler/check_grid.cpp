@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <format>
 
 #include "engine/compiler/compile.hpp"
@@ -79,6 +80,28 @@ TEST_CASE("a transformer that would turn the voltages of its buses into others i
                           .LV = 33.0});
   }
   CHECK(warnings(grid) == Texts{"The rated voltages of a transformer are far from those of its buses|33 kV"});
+}
+
+TEST_CASE("values in another unit are told, whatever holds them") {
+  MultiCircuit grid = two_buses();
+  const auto &a = grid.buses[0], &b = grid.buses[1];
+  add_generator(grid, {.bus = a, .name = "G", .vset = 110.0});
+  add(grid, grid.external_grids, ExternalGridArgs{.bus = a, .name = "E", .Vm = 110.0});
+  add(grid, grid.controllable_shunts, ControllableShuntArgs{.bus = a, .name = "S", .vset = 110.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = a, .bus_to = b, .name = "H", .Vset_t = 110.0});
+  add(grid, grid.batteries, BatteryArgs{.bus = a, .name = "B", .soc = 50.0});
+  const Transformer2WArgs nameplate{
+      .name = "T", .bus_from = a, .bus_to = b, .nominal_power = 25.0, .short_circuit_voltage = 12.0};
+  add(grid, grid.transformers, nameplate);
+  const std::string set_point = "A voltage set point is per unit|";
+  CHECK(std::ranges::is_permutation(
+      warnings(grid), Texts{set_point + "G", set_point + "E", set_point + "S", set_point + "H",
+                            "A state of charge is a fraction of the energy that a battery holds|B",
+                            "A transformer has a nameplate and no impedance: the help of Transformer2W tells which "
+                            "belongs to it|T"}));
+
+  grid.transformers[0]->X = 0.48;
+  CHECK(warnings(grid).size() == 5);
 }
 
 TEST_CASE("dense series have the steps of the grid") {

@@ -1,6 +1,7 @@
 #include "engine/compiler/check_grid.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <format>
 
 #include "engine/compiler/device_series.hpp"
@@ -34,6 +35,7 @@ class Check {
       }
     }
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
+    check_units(device);
     check_series(device);
   }
 
@@ -72,9 +74,40 @@ class Check {
     findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
   }
 
+  /// Values in another unit than the help tells.
+  template <typename Device>
+  void check_units(const Device& device) {
+    if constexpr (requires { device.Vset; }) check_set_point(device, device.Vset);
+    if constexpr (requires { device.vset; }) check_set_point(device, device.vset);
+    if constexpr (requires { device.Vset_f; }) {
+      check_set_point(device, device.Vset_f);
+      check_set_point(device, device.Vset_t);
+    }
+    if constexpr (std::same_as<Device, ExternalGrid>) check_set_point(device, device.Vm);
+    if constexpr (std::same_as<Device, Battery>) {
+      const double charge = std::max({device.soc_0, device.min_soc, device.max_soc});
+      if (charge > 1.0) {
+        warn(device, "A state of charge is a fraction of the energy that a battery holds", std::format("{:g}", charge));
+      }
+    }
+    if constexpr (std::same_as<Device, Transformer2W>) {
+      constexpr double of_a_wire = 1e-5;  // what a new transformer has
+      if (device.short_circuit_voltage > 0.0 && std::hypot(device.R, device.X) <= of_a_wire) {
+        warn(device,
+             "A transformer has a nameplate and no impedance: the help of Transformer2W tells which belongs to it",
+             std::format("{:g}", device.X));
+      }
+    }
+  }
+
+  /// A wrong unit shows at the first step.
+  void check_set_point(const EditableDevice& device, const Profile<double>& series) {
+    if (series.size() == 0 || !(series.get(0) > far_off)) return;
+    warn(device, "A voltage set point is per unit", std::format("{:g}", series.get(0)));
+  }
+
   /// A power flow would have a solution, with voltages that nobody finds in a grid.
   void check_rated_voltages(const Transformer2W& transformer) {
-    constexpr double far_off = 2.0;
     const auto [from, to] = transformer.get_virtual_taps();
     if (std::max(from, to) < far_off * std::min(from, to)) return;
     const auto [rated_from, rated_to] = transformer.get_from_to_nominal_voltages();
@@ -109,6 +142,8 @@ class Check {
                                kind, "", longer);
     }
   }
+
+  static constexpr double far_off = 2.0;  // times the voltage that one expects
 
   const MultiCircuit& grid_;
   const Positions<Bus>& bus_position_;

@@ -9,9 +9,10 @@
 namespace zelk {
 
 /// What is wrong with a grid at whatever step: devices without a bus, transformers whose windings the grid doesn't
-/// list, and dense series that don't have the grid's steps. Sparse ones hold their default for ever.
+/// list, values that can't be meant, and dense series that don't have the grid's steps. Sparse ones hold their default
+/// for ever.
 struct GridFindings {
-  Logger log;                                                   // one entry a device, and one for its series
+  Logger log;                                                   // each device's once
   std::size_t steps = std::numeric_limits<std::size_t>::max();  // that all series have
   std::string shortest_series;
 
