@@ -1,8 +1,10 @@
 """What planners get wrong is said in words that name it, and no answer that holds it calls itself one."""
 
+import inspect
 import threading
 
 import pytest
+from test_devices import CLASSES
 
 import pyzelk as pz
 
@@ -229,6 +231,34 @@ def test_a_grid_may_change_while_its_investments_are_evaluated():
         grid.add_bus(pz.Bus(nt=24))
         grid.delete_bus_at(2)
     assert (results[0].f == expected).all()
+
+
+@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
+def test_a_series_that_ends_too_early_is_named(cls):
+    """Whichever of them the second step is compiled from."""
+    grid = village()
+    station, town = grid.buses
+    plant = pz.Bus(nt=2, is_dc=True)
+    grid.add_bus(plant)
+    buses = {"bus_from": plant if cls is pz.Vsc else station, "bus_to": town, "bus": town}
+    device = cls(nt=2, **{end: bus for end, bus in buses.items() if f" {end}: " in cls.__init__.__doc__})
+    for add in (member for name, member in vars(pz.Assets).items() if name.startswith("add_")):
+        if f"val: pyzelk.{cls.__name__})" in add.__doc__:
+            add(grid, device)
+
+    for name, member in inspect.getmembers(cls, lambda member: isinstance(member, property)):
+        series = getattr(device, name)
+        if not type(series).__name__.startswith("Profile"):
+            continue
+        series.sparsity_threshold = 1.0  # always dense
+        for steps in (1, 2):
+            series.init_dense([series.get(0)] * steps)
+            if member.fset:
+                setattr(device, name, series)  # where it is a copy
+            try:
+                pz.compile(grid, t_idx=1, apply_temperature=True, fill_three_phase=True)
+            except IndexError as error:
+                assert steps == 1 and str(error).startswith("The series "), name
 
 
 def test_an_object_is_refused_until_it_is_initialised():

@@ -1,6 +1,7 @@
 #include "engine/core/results_export.hpp"
 
 #include "engine/core/csv.hpp"
+#include "engine/core/notes.hpp"
 
 namespace zelk {
 
@@ -11,7 +12,11 @@ template <typename Matrix, typename Part>
 void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                 const std::vector<std::string>& devices, const Matrix& values, Part part) {
   if (devices.empty()) return;
-  check_matrix_size(time, devices, arma::SizeMat(values.n_cols, values.n_rows));
+  try {
+    check_matrix_size(time, devices, arma::SizeMat(values.n_cols, values.n_rows));
+  } catch (const std::exception&) {
+    rethrow_with_note("in the series " + name);
+  }
   entries.push_back(
       {"results/" + name + ".csv", [&, part] { return make_matrix_csv("time", time, devices, part(values).t()); }});
 }
@@ -19,8 +24,12 @@ void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const a
 template <typename Column>
 void add_column(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time, const Column& values) {
   if (values.empty()) return;
-  entries.push_back(
-      {"results/" + name + ".csv", [text = make_vector_csv("time", time, name, values)] { return text; }});
+  try {
+    entries.push_back(
+        {"results/" + name + ".csv", [text = make_vector_csv("time", time, name, values)] { return text; }});
+  } catch (const std::exception&) {
+    rethrow_with_note("in the series " + name);
+  }
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ TEST_CASE("a study that names its series stores and exports them") {
   size_series(results, sizes_of(grid), 2);
   store_step(results, Dispatch{{{5.0, 1.0}}}, 1);
   results.starts(0, 1) = 3;
+  CHECK_THROWS_WITH(store_step(results, Dispatch{}, 1), "The series power has 0 values for 1 devices");
 
   const test::Folder folder;
   const std::string path = folder.file("results.zip");
