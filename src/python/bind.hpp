@@ -28,6 +28,15 @@ struct type_caster<std::vector<T>> : list_caster<std::vector<T>, T> {
   static constexpr auto name = const_name<std::is_same_v<T, bool>>(
       io_name("numpy.typing.ArrayLike", "list[bool]"),
       io_name<std::is_integral_v<T>>("numpy.typing.ArrayLike", "list[int]", "numpy.typing.ArrayLike", "list[float]"));
+
+  /// A mask of steps is no list of them, though True and False are 1 and 0 to Python.
+  bool load(handle source, bool convert) {
+    if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>) {
+      const bool is_list = isinstance<sequence>(source) && len(source) > 0;
+      if (is_list && make_caster<bool>().load(reinterpret_borrow<sequence>(source)[0], false)) return false;
+    }
+    return list_caster<std::vector<T>, T>::load(source, convert);
+  }
 };
 template <std::size_t n>
 struct type_caster<std::vector<std::array<double, n>>>

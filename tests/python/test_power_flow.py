@@ -64,6 +64,8 @@ def test_steps_that_do_not_exist_raise_and_the_interpreter_lives():
         pz.multi_island_pf(feeder(2), time_indices=[0, 10**6], n_threads=4)
     with pytest.raises(TypeError):
         pz.multi_island_pf(feeder(2), time_indices=[-1])
+    with pytest.raises(TypeError):  # a mask would be taken for the steps 0 and 1
+        pz.multi_island_pf(feeder(2), time_indices=np.array([True, False]))
 
 
 def test_results_of_islands_are_merged_at_valid_positions_only():
