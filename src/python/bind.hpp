@@ -105,13 +105,24 @@ auto python_argument(const Argument<Args, Member, is_required>& argument) {
   }
 }
 
-/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each described argument;
-/// without a summary there is none.
+/// The first paragraph of the help of a property.
+inline std::string text_of_property(py::handle cls, const char* name) {
+  const py::object text = py::getattr(py::getattr(cls, name, py::none()), "__doc__", py::none());
+  if (!py::hasattr(cls, name) || text.is_none()) return "";
+  const std::string doc = py::str(text);
+  return doc.substr(0, doc.find("\n\n"));
+}
+
+/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each argument: its own
+/// text, or that of the property with the same name. So the constructor comes after the members.
 template <typename Class, typename Args, typename... Members, bool... is_required>
 void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is_required>... arguments) {
   using Device = typename Class::type;
   std::string doc = summary.empty() ? "" : summary + "\n";
-  ((doc += arguments.doc ? std::string("\n:param ") + arguments.doc_names + ": " + arguments.doc : ""), ...);
+  const auto add_line = [&](const char* name, const std::string& text) {
+    if (!text.empty()) doc += std::string("\n:param ") + name + ": " + text;
+  };
+  (add_line(arguments.doc_names, arguments.doc ? arguments.doc : text_of_property(cls, arguments.name)), ...);
   cls.def(py::init([... member = arguments.member](Members... values) {
             Args args;
             ((args.*member = std::move(values)), ...);

@@ -2,6 +2,7 @@
 
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
+#include "python/enumeration_texts.hpp"
 
 namespace zelk {
 
@@ -18,7 +19,7 @@ int value_of(py::handle member, py::handle cls) {
 
 /// Gives the class what py::enum_ would: that compiles ten functions for each of the forty enumerations, while all of
 /// them are an int to C++.
-void add_members(py::module_& m, py::handle cls, std::span<const EnumMember> members) {
+void add_members(py::module_& m, py::handle cls, const char* name, std::span<const EnumMember> members) {
   const auto def = [cls](const char* name, auto function, const auto&... extra) {
     cls.attr(name) = py::cpp_function(function, py::name(name), py::is_method(cls), extra...);
   };
@@ -39,13 +40,13 @@ void add_members(py::module_& m, py::handle cls, std::span<const EnumMember> mem
   const py::handle property(reinterpret_cast<PyObject*>(&PyProperty_Type));
   cls.attr("value") = property(py::cpp_function(to_int, py::name("value"), py::is_method(cls)));
 
-  for (const EnumMember& member : members) base.value(member.name, cls(member.value));
+  for (const EnumMember& member : members) base.value(member.name, cls(member.value), text_of(name, member));
 }
 
 template <typename E>
 void bind_enum(py::module_& m, const char* name) {
   static_assert(std::is_same_v<std::underlying_type_t<E>, int>);
-  add_members(m, py::class_<E>(m, name, py::module_local()), enum_members<E>());
+  add_members(m, py::class_<E>(m, name, py::module_local(), summary_of(name)), name, enum_members<E>());
 }
 
 }  // namespace
