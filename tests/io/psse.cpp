@@ -516,7 +516,7 @@ TEST_CASE("DC links carry their schedule") {
     CHECK(link.active.get(0) == c.active);
     CHECK(link.Pset.get(0) == c.Pset);
     CHECK(Numbers{link.min_firing_angle_f, link.max_firing_angle_t} == Numbers{7.5, 21.0});
-    const Texts warnings{"The link holds a voltage with more reactive power than the file lets it have|1_3_1"};
+    const Texts warnings{"The link regulates a voltage without the reactive limits of the file|1_3_1"};
     CHECK(log_of(logger, LogSeverity::Warning) == (c.active ? warnings : Texts{}));
   }
 

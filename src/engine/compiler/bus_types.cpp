@@ -116,7 +116,7 @@ class VoltageHolders {
     if (can_serve(bus, target)) {
       hold_magnitude({target, buses_.names[bus], vset});
     } else if (logger_) {
-      logger_->add_warning("Voltage set point left out: another unit came first", buses_.names[bus],
+      logger_->add_warning("A voltage set point is not used: another unit at this bus came first", buses_.names[bus],
                            buses_.names[target]);
     }
   }

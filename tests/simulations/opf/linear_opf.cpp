@@ -76,6 +76,15 @@ std::string clashes(const OptimalPowerFlowResults& results) {
   return text;
 }
 
+/// What the log warns of, line by line.
+std::string warnings(const OptimalPowerFlowResults& results) {
+  std::string text;
+  for (const LogEntry& entry : results.logger.entries) {
+    if (entry.severity == LogSeverity::Warning) text += std::format("{}|{}|{}\n", entry.msg, entry.device, entry.value);
+  }
+  return text;
+}
+
 void set_quarter_hours(MultiCircuit& grid) { grid.time_array /= 4.0; }
 
 }  // namespace
@@ -403,11 +412,7 @@ TEST_CASE("A plan that may break a unit's minimum times says so") {
   add_generator(grid, {.bus = grid.buses[0], .name = "steam", .Pmax = 200.0, .min_time_up = 4.0});
   add_generator(grid, {.bus = grid.buses[0], .name = "gas", .Pmax = 200.0});
   const auto results = optimal_power_flow(grid, {.dispatch_mode = OpfDispatchMode::UnitCommitment});
-  std::string warned;
-  for (const LogEntry& entry : results.logger.entries) {
-    if (entry.severity == LogSeverity::Warning) warned += entry.msg + ": " + entry.device;
-  }
-  CHECK(warned == "Unit commitment doesn't keep minimum up and down times: steam");
+  CHECK(warnings(results) == "Unit commitment doesn't keep minimum up and down times|steam|\n");
 }
 
 TEST_CASE("A unit comes back from an outage although its ramps are slower than its least power") {
@@ -597,6 +602,8 @@ TEST_CASE("Two turbines share the water of their plant, the better one first") {
   CHECK(at_step(results.fluid_node_current_level) == "0 7200");
   CHECK(results.fluid_node_fluid_value(0, 0) == Approx(50.0 * 12.5 / 3600.0));  // of one more m³
   CHECK(results.fluid_node_fluid_value(1, 0) == Approx(0.0));
+  CHECK(warnings(results).empty());
+  CHECK(warnings(optimal_power_flow(hydro.grid, {.zonal_grouping = ZonalGrouping::All})).starts_with("Water is left"));
 }
 
 TEST_CASE("Water pumped up at night runs down by day") {
@@ -793,6 +800,38 @@ TEST_CASE("The log names branches whose overload is cheaper than relief") {
   const auto told = std::ranges::find(results.logger.entries, "A branch is overloaded", &LogEntry::msg);
   REQUIRE(told != results.logger.entries.end());
   CHECK(told->device + " " + told->value == "valley@t=0 40.000000 MW");
+}
+
+TEST_CASE("The log names the loads that are shed in one line for all steps") {
+  MultiCircuit grid = one_bus({100.0, 80.0, 60.0});
+  const auto unit = add_generator(grid, {.bus = grid.buses[0], .Pmax = 100.0, .Cost = 10.0});
+  add_load(grid, {.bus = grid.buses[0], .name = "wind", .P = -5.0, .Cost = 0.0});  // may feed in less
+  CHECK(warnings(optimal_power_flow(grid)).empty());
+  unit->Pmax.fill(65.0);
+  const std::string message = "Loads are shed: power costs more than their Cost, or can't reach them|";
+  CHECK(warnings(optimal_power_flow(grid)) == message + "town (30 MW at 1000 per MWh)|40 MWh\n");
+  set_quarter_hours(grid);
+  CHECK(warnings(optimal_power_flow(grid)) == message + "town (30 MW at 1000 per MWh)|10 MWh\n");
+
+  for (const char* name : {"mill", "farm", "inn"}) {
+    add_load(grid, {.bus = grid.buses[0], .name = name, .P = 8.0, .Cost = 0.0});
+  }
+  CHECK(warnings(optimal_power_flow(grid)) ==
+        message +
+            "town (30 MW at 1000 per MWh), mill (8 MW at 0 per MWh), farm (8 MW at 0 per MWh) and 1 more|28 MWh\n");
+}
+
+TEST_CASE("The log tells once that quadratic costs are left out, where there are some") {
+  MultiCircuit grid = two_units(3);
+  grid.generators[0]->Cost2.fill(0.1);
+  const std::string left_out = "Quadratic costs are left out: ";
+  CHECK(warnings(optimal_power_flow(grid)) == left_out + "quadratic_costs=True counts them||\n");
+  CHECK(warnings(optimal_power_flow(grid, {.quadratic_costs = true})).empty());
+  const auto expansion = OpfDispatchMode::GenerationExpansionPlanning;
+  CHECK(warnings(optimal_power_flow(grid, {.dispatch_mode = expansion, .quadratic_costs = true})) ==
+        left_out + "this dispatch mode has none||\n");
+  grid.generators[0]->active.fill(false);
+  CHECK(warnings(optimal_power_flow(grid, {.zonal_grouping = ZonalGrouping::All})).empty());
 }
 
 TEST_CASE("Loads are shed at their price, and generation that nobody can take is held back") {

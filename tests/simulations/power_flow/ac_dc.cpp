@@ -521,20 +521,22 @@ TEST_CASE("what cannot be solved is said, and not called solved") {
     TwoAreas areas;
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus A");
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = add_dc_bus(areas.grid, "minus B");
-    CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no way back from minus A\n"));
+    CHECK(
+        errors(areas.grid).starts_with("Not solved: the current of a negative pole has no return path from minus A\n"));
   }
   SUBCASE("one pole of a DC link has a load, the other one has none") {
     TwoAreas areas;
     const auto minus = add_dc_bus(areas.grid, "minus");
     add_load(areas.grid, {.bus = areas.dcb, .P = 40.0});
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = minus;
-    CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no way back from minus\n"));
+    CHECK(errors(areas.grid).starts_with("Not solved: the current of a negative pole has no return path from minus\n"));
   }
   SUBCASE("an area has no source") {
     TwoAreas areas(false);
     convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
     convert(areas.grid, areas.dcb, areas.b2, {P_ac, -20.0}, {Vm_ac, 1.0});
-    CHECK(errors(areas.grid) == "Not solved: nothing holds the voltage angle of the AC area of B1\n");
+    CHECK(errors(areas.grid) ==
+          "Not solved: neither a slack bus nor a converter sets the voltage angle of the AC area of B1\n");
   }
   SUBCASE("a droop has no slope") {
     TwoAreas areas;
@@ -950,12 +952,12 @@ TEST_CASE("the linear power flow solves no converter whose controls contradict e
     bool converged;
     std::string said;
   } const cases[] = {
-      {{Vm_dc, 1.01}, {Q_ac, 0.0}, true, "Set point out of reach: another device holds this voltage"},
+      {{Vm_dc, 1.01}, {Q_ac, 0.0}, true, "Set point out of reach: another device regulates this voltage"},
       {{Vm_dc, 1.0}, {P_dc, 20.0}, false, "Not solved: the controls of a converter contradict each other"},
       {{P_dc_droop, 0.1}, {P_ac, -20.0}, false, "Not solved: the controls of a converter contradict each other"},
       {{P_ac, -20.0}, {P_dc, 20.0}, true, ""},
-      {{Vm_ac, 1.0}, {Q_ac, 5.0}, true, "The controls of a converter leave its active power open: it carries none"},
-      {{Q_ac, 0.0}, {P_dc_droop, 2.0}, true, "Set point out of reach: the device stands at its limit"},
+      {{Vm_ac, 1.0}, {Q_ac, 5.0}, true, "The controls of a converter do not set its active power: it carries none"},
+      {{Q_ac, 0.0}, {P_dc_droop, 2.0}, true, "Set point out of reach: the device is at its limit"},
   };
   for (const auto& c : cases) {
     INFO(converter_control_type_to_text(c.first.type), ", ", converter_control_type_to_text(c.second.type));

@@ -197,7 +197,7 @@ TEST_CASE("equal loads in an unearthed star take what earthed ones do, and a sta
   CHECK_FALSE(failed.converged);
   CHECK(std::ranges::contains(
       failed.logger.entries,
-      "Not solved: an unearthed star takes power from one phase, and its current has no way back", &LogEntry::msg));
+      "Not solved: an unearthed star takes power from one phase, and its current has no return path", &LogEntry::msg));
 }
 
 TEST_CASE("an unearthed star takes no current from earth, and little changes where its phases differ by little") {
@@ -264,9 +264,8 @@ TEST_CASE("a grid that cannot carry its loads says which part of them it carries
   CHECK(solve_part(0.99).converged);
   const NumericPowerFlowResults results = solve_part(2.0);
   CHECK_FALSE(results.converged);
-  const auto entry = std::ranges::find(
-      results.logger.entries, "Not solved: the voltages collapse while the loads grow, at this part of their size",
-      &LogEntry::msg);
+  const auto entry = std::ranges::find(results.logger.entries,
+                                       "Not solved: the voltages collapse at this share of the loads", &LogEntry::msg);
   REQUIRE(entry != results.logger.entries.end());
   CHECK(entry->device == "B2");
   CHECK(std::stod(entry->value) == Approx(0.5).epsilon(0.01));

@@ -26,7 +26,7 @@ void set_resistance(HvdcLine& link, double RDC, double dc_voltage) {
 
 /// A link holds the voltages of its own buses, with as much reactive power as its rating allows.
 void report_limits(const RawConversion& raw, const std::string& code, std::string limits) {
-  raw.logger.add_warning("The link holds a voltage with more reactive power than the file lets it have", code,
+  raw.logger.add_warning("The link regulates a voltage without the reactive limits of the file", code,
                          std::move(limits));
 }
 
@@ -87,7 +87,7 @@ void check_voltage_control(const RawConversion& raw, const std::string& code, co
     report_limits(raw, code, std::format("{} to {} MVAr at bus {}", converter.MINQ, converter.MAXQ, converter.IBUS));
   }
   if (converter.REMOT > 0 && converter.REMOT != converter.IBUS) {
-    raw.logger.add_warning("The link holds the voltage of its own bus, not of the one in the file", code,
+    raw.logger.add_warning("The link regulates its own bus, not the remote one of the file", code,
                            std::to_string(converter.REMOT));
   }
 }

@@ -111,7 +111,7 @@ void LinearNetwork::add(const NumericalCircuit& circuit, bool converters_as_setp
   }
   auto lu = std::make_unique<const SharedLu>(sp_submatrix(Bbus, free, free));
   if (!lu->is_regular()) {
-    return logger.add_error("The linear network is singular: nothing is known of the island of", name);
+    return logger.add_error("The DC power flow is singular: there are no flows for the island of", name);
   }
 
   const arma::uvec& buses = circuit.bus_data.original_idx;

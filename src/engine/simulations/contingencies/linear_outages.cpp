@@ -101,9 +101,9 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
 std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {
   const NetworkOutage& rest = factors.outage;
   if (const Reason reason = why_not_linear(outage)) return std::unexpected(reason);
-  if (!rest.is_accurate()) return std::unexpected("The branches that are left join their buses too weakly");
+  if (!rest.is_accurate()) return std::unexpected("The remaining network is nearly singular");
   if (!outage.units.empty() && !rest.parts.empty()) {
-    return std::unexpected("An island falls apart and loses other devices as well");
+    return std::unexpected("The outage splits an island and takes other devices with it");
   }
   arma::vec installed = nc_.bus_data.installed_power;
   arma::vec P = lost_power(outage, installed);
@@ -111,7 +111,7 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
   if (!parts) return std::unexpected(parts.error());
   if (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live)) {
-    return std::unexpected("No part of the grid is left alive");
+    return std::unexpected("No part of the grid is left with a source");
   }
   add_lost_links(*parts, P);
 
@@ -136,7 +136,7 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   if (!followers_.devices().empty()) {
     const arma::vec lost = rest.lost_transfers() * flows_.elem(rest.branches) + P;
     const auto change = followers_.flows(rest, outage, balance(lost));
-    if (!change) return std::unexpected("A device that follows the angles reaches or leaves its limit");
+    if (!change) return std::unexpected("A device with angle droop reaches or leaves its limit");
     flows += *change;
   }
   flows.elem(outage.branches).zeros();
@@ -178,10 +178,11 @@ Reason LinearStep::look_at_grid(SolverType solver) const {
     return method != SolverType::DC && method != SolverType::NoSolver;
   };
   if (solver == SolverType::DC && std::ranges::any_of(results_.reports, is_solved_by_others)) {
-    return "The DC power flow has no solution, and another one steps in";
+    return "The DC power flow has no solution: another solver takes its place";
   }
   for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) {
-    if (nc_.vsc_data.active[k] && !keeps_power(nc_.vsc_data, k)) return "The power of a converter follows the AC grid";
+    if (nc_.vsc_data.active[k] && !keeps_power(nc_.vsc_data, k))
+      return "The power of a converter depends on the AC grid";
   }
   const auto regulates_elsewhere = [&](const auto& units) {
     for (std::size_t k = 0; k < units.nelm; ++k) {
@@ -194,15 +195,15 @@ Reason LinearStep::look_at_grid(SolverType solver) const {
   };
   if (regulates_elsewhere(nc_.generator_data) || regulates_elsewhere(nc_.battery_data) ||
       regulates_elsewhere(nc_.shunt_data)) {
-    return "Which unit regulates a remote bus can change with every branch and every other unit";
+    return "An outage can change which unit regulates a remote bus";
   }
   if (!distributed_slack_) return nullptr;
   const auto has_several = [](const LinearNetwork::Island& island) { return island.references.n_elem > 1; };
-  if (std::ranges::any_of(network_->islands, has_several)) return "Several slack buses share what is missing";
+  if (std::ranges::any_of(network_->islands, has_several)) return "Several slack buses share the imbalance";
   const auto joins_islands = [&](const AngleFollowers::Device& device) {
     return network_->island_of_bus[device.F] != network_->island_of_bus[device.T];
   };
-  if (std::ranges::any_of(followers_.devices(), joins_islands)) return "A line that follows the angles joins AC areas";
+  if (std::ranges::any_of(followers_.devices(), joins_islands)) return "An HVDC line with angle droop joins AC areas";
   return nullptr;
 }
 
@@ -268,7 +269,7 @@ Reason LinearStep::why_not_linear(const Outage::Unit& unit) const {
       return reason ? reason : at(nc_.hvdc_data.T[k], true);
     }
     default:
-      return "The flows don't tell what the outage of such a device changes";
+      return "There are no outage factors for such a device";
   }
 }
 
@@ -331,7 +332,7 @@ std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, 
     const auto slack = strongest_source(buses, sources_, P_);
     const bool is_reference = slack && network_->types[*slack] == BusMode::Slack;
     if (!is_reference && std::ranges::any_of(buses, [&](arma::uword bus) { return joins_areas_[bus]; })) {
-      return std::unexpected("A part is cut off with the end of a converter or of a line that follows the angles");
+      return std::unexpected("The outage isolates an end of a converter, or of an HVDC line with angle droop");
     }
     part.is_live = slack.has_value();
     if (!slack) return part;
@@ -344,7 +345,7 @@ std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, 
       part.shares = {1.0};
     }
   }
-  if (ignores_single_buses_ && buses.n_elem == 1) return std::unexpected("A bus is left alone, and ignored");
+  if (ignores_single_buses_ && buses.n_elem == 1) return std::unexpected("The outage isolates a bus, which is ignored");
   if (distributed_slack_) {
     const arma::vec shares = slack_shares(installed.elem(buses));
     if (!shares.is_empty()) {

@@ -61,7 +61,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       if (device.kind == DeviceKindCode::NotFound) {
         tell("The grid does not have a device that a contingency names", *event);
       } else if (!is_off && !scale_power(circuit, device, 1.0)) {
-        tell("A contingency changes nothing: its device has no power that could be a percentage", *event);
+        tell("A contingency changes nothing: PowerPercentage does not apply to its device", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
         const auto known = std::ranges::find_if(outage.units, [&](const Outage::Unit& unit) {
           return unit.device.kind == device.kind && unit.device.position == device.position;
@@ -87,7 +87,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   }
   for (const auto& event : grid.contingencies) {
     if (!event || (event->group && known.contains(event->group->idtag))) continue;
-    tell("Nobody studies a contingency: the grid does not have its group", *event);
+    tell("A contingency is not studied: its group is not in the grid", *event);
   }
   return outages;
 }

@@ -196,7 +196,8 @@ class Curtailment {
       return log.add_error("Nothing is relieved: the power flow of the intact grid has no solution", at(""));
     }
     if (is_stopped_) {
-      log.add_error("Not known to be safe: max_iter has ended the relief", at(""), std::to_string(options_.max_iter));
+      log.add_error("Security is not confirmed: the relief has reached max_iter", at(""),
+                    std::to_string(options_.max_iter));
     }
     if (std::ranges::none_of(study_.roles, &GeneratorRole::is_in_country)) {
       log.add_error("No generator may be redispatched: none has a substation in the country", "", "",

@@ -1,13 +1,14 @@
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 
+#include <format>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/compile.hpp"
 #include "engine/compiler/missing_numbers.hpp"
-#include "engine/core/csv.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
+#include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/nonlinear/read_operation.hpp"
 #include "engine/simulations/opf/system_totals.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -30,7 +31,8 @@ void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowRes
   if (!arma::any(P)) return;
   for (std::size_t k = 0; k < active.n_elem; ++k)
     results.load_shedding(loads.original_idx[active[k]], 0) = std::abs(P[k]);
-  log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0], double_to_text(arma::accu(P)));
+  log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0],
+                  std::format("{:.6g} MW", arma::accu(P)));
 }
 
 /// False where the grid, or one of its islands, has no solution.
@@ -78,6 +80,7 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   const NumericalCircuit nc = compile(grid, log, t_idx);
   using enum DeviceKindCode;
   require_limits(nc, {Bus, Branch, Hvdc, Vsc, Generator, Shunt});
+  report_left_out_by_ac_opf(nc, options, log);
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);
   add_up_system(UnitAssociations(grid), results, 0);

@@ -13,6 +13,7 @@
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
+#include "engine/devices/load.hpp"
 #include "engine/simulations/opf/linear/linear_opf.hpp"
 
 namespace zelk {
@@ -68,6 +69,32 @@ std::vector<std::vector<std::uint64_t>> steps_of_models(const MultiCircuit& grid
   std::vector<std::vector<std::uint64_t>> alone;
   for (const std::uint64_t t : groups | std::views::join) alone.push_back({t});
   return alone;
+}
+
+/// One line for the whole study: the loads that miss the most energy, and what all of them miss.
+void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, Logger& log) {
+  constexpr double noise = 1e-3;  // MWh
+  constexpr std::size_t most_names = 3;
+  arma::vec hours(results.step_count());
+  for (std::size_t t = 0; t < hours.n_elem; ++t) hours[t] = step_hours(results.time_array, t);
+  const arma::vec energy = results.load_shedding * hours;
+  double sum = 0.0;
+  std::size_t count = 0;
+  std::string names;
+  for (const arma::uword i : arma::uvec(arma::sort_index(energy.head(grid.loads.size()), "descend"))) {
+    if (energy[i] <= noise) break;
+    const arma::uword t = results.load_shedding.row(i).index_max();
+    if (grid.loads[i]->P.get(t) < 0.0) continue;  // it feeds in
+    sum += energy[i];
+    if (++count > most_names) continue;
+    const double power = results.load_shedding(i, t);
+    names += std::format("{}{} ({:.6g} MW at {:.6g} per MWh)", count > 1 ? ", " : "", grid.loads[i]->name, power,
+                         results.load_shedding_cost(i, t) / power);
+  }
+  if (count == 0) return;
+  if (count > most_names) names += std::format(" and {} more", count - most_names);
+  log.add_warning("Loads are shed: power costs more than their Cost, or can't reach them", names,
+                  std::format("{:.6g} MWh", sum));
 }
 
 }  // namespace
@@ -132,6 +159,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
     ParallelFor(std::size_t{0}, groups.size(), solve_alone, threads);
   }
   results.logger = logs.finish();
+  report_shed_loads(grid, results, results.logger);
   results.toc();
   return results;
 }

@@ -111,7 +111,8 @@ class References {
       if (is_slack(bus) || holds_angle_[bus]) return true;
       if (sources_[bus] && (!strongest || P_(bus) > std::max(P_(*strongest), 0.0))) strongest = bus;
     }
-    if (!strongest) return refuse("Not solved: nothing holds the voltage angle of the AC area of", area);
+    if (!strongest)
+      return refuse("Not solved: neither a slack bus nor a converter sets the voltage angle of the AC area of", area);
     given_[*strongest] = BusMode::Slack;
     hold_reference(island_, *strongest, area, V0_);
     return true;
@@ -202,7 +203,7 @@ void refuse_open_poles(NumericPowerFlowResults& results, const IslandProblem& pr
     const std::complex<double> fed = problem.S[bus] - problem.devices.injected[bus] + std::conj(problem.I[bus]) * Vm +
                                      std::conj(problem.Y[bus] - problem.admittances->Yshunt_bus[bus]) * Vm * Vm;
     if (is_reached(results.Scalc[bus].real() / problem.circuit.Sbase - fed.real())) continue;
-    results.logger.add_error("Not solved: the current of a negative pole has no way back from",
+    results.logger.add_error("Not solved: the current of a negative pole has no return path from",
                              problem.circuit.bus_data.names[bus], "", "", "Bus");
     results.converged = false;
   }

@@ -29,7 +29,7 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger
     for (std::size_t k = 0; k < lines.nelm; ++k) {
       if (!lines.active[k] || (fed[lines.F[k]] && fed[lines.T[k]])) continue;
       lines.active[k] = 0;
-      logger.add_warning("An HVDC line carries no power: an end of it has no source", lines.names[k]);
+      logger.add_warning("An HVDC line carries no power: one of its ends has no voltage source", lines.names[k]);
     }
   }
   for (std::size_t k = 0; k < lines.nelm; ++k) {

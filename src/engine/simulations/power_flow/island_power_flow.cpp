@@ -206,8 +206,8 @@ class Search {
     const NumericalCircuit& circuit = problem_.circuit;
     const auto bus = [&](arma::uword i) { return std::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
     if (nearest_.error <= tolerance_) {
-      logger_.add_error("Not solved: the powers balance, but a control has not come to rest in the island of", bus(0),
-                        "", "", "Bus");
+      logger_.add_error("Not solved: the powers balance, but the controls do not converge in the island of", bus(0), "",
+                        "", "Bus");
     } else if (nearest_.method != SolverType::NoSolver) {
       logger_.add_error(
           "Not solved: " + solver_type_to_text(nearest_.method) + " came nearest, its largest mismatch at",

@@ -229,13 +229,13 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   Logger logger;
   const auto S = Sbus_input.transform([&](const arma::cx_vec& Sbus) { return merge_injections(nc, Sbus); });
   if (nc.active_branch_data.any_pf_control && !moves_devices(options)) {
-    logger.add_warning("Regulating transformers and converters are solved at their present taps and without transfer");
+    logger.add_warning("This solver moves no taps, and its converters carry no power");
   } else if (options.solver_type == SolverType::DC && has_regulating_taps(nc, options)) {
-    logger.add_warning("Regulating transformers are solved at their present taps");
+    logger.add_warning("Regulating transformers keep their present taps");
   }
   for (std::size_t k = 0; k < nc.hvdc_data.nelm; ++k) {
     if (moves_devices(options) || !follows_angles(nc.hvdc_data, k)) continue;
-    logger.add_warning("An HVDC line with angle droop stays at its set point: the solver does not move it",
+    logger.add_warning("An HVDC line with angle droop keeps its set point: this solver does not control it",
                        nc.hvdc_data.names[k], "", "", "HVDC Line");
   }
 
@@ -253,7 +253,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
   if (has_active_converter(nc) && !moves_devices(options)) {
     mark_unsolved(results);
-    logger.add_error("Not solved: the power flow leaves out what converters transfer");
+    logger.add_error("Not solved: this solver leaves out the power of converters");
   }
   compute_injection_results(nc, options, results);
   add_link_powers(nc.hvdc_data, results);
@@ -262,7 +262,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                          results.battery_q.is_finite();
   if (results.converged && !is_finite) {
     mark_unsolved(results);
-    logger.add_error("Not solved: the units would have to deliver endless power");
+    logger.add_error("Not solved: a unit would have to deliver infinite power");
   }
   if (nc.branches_reduced) {
     for (std::size_t i = 0; i < nc.bus_map.size(); ++i) {

@@ -27,7 +27,7 @@ bool is_complete(const NumericalCircuit& nc, Logger& logger) {
   }
   if (arma::any(nc.vsc_data.active) || arma::any(nc.hvdc_data.active) ||
       arma::any(nc.get_conducting_branches() != 0 && nc.passive_branch_data.dc != 0)) {
-    logger.add_error("Not solved: the three-phase power flow has no direct current and no converters");
+    logger.add_error("Not solved: the three-phase power flow supports neither DC grids nor converters");
     return false;
   }
   return true;
@@ -36,7 +36,8 @@ bool is_complete(const NumericalCircuit& nc, Logger& logger) {
 void warn_of_free_voltages(const NumericalCircuit& island, const std::vector<BusMode>& types, Logger& logger) {
   for (std::size_t i = 0; i < types.size(); ++i) {
     if (types[i] != BusMode::PV && types[i] != BusMode::PQV) continue;
-    logger.add_warning("The three-phase power flow holds no voltage beside the slack bus", island.bus_data.names[i]);
+    logger.add_warning("The three-phase power flow regulates no voltage but that of the slack bus",
+                       island.bus_data.names[i]);
   }
 }
 
@@ -48,7 +49,7 @@ void warn_of_missing_earth(const NumericalCircuit& island, const PhaseCircuit& c
     const double current = std::abs(arma::accu(V.subvec(A, A + 2))) * admittance;
     if (current <= 10.0 * tolerance) continue;
     logger.add_warning(
-        "The loads behind a delta winding need a way back through the earth: the winding counts as earthed",
+        "The loads behind a delta winding need a return path through the earth: the winding is solved as earthed",
         island.bus_data.names[bus], std::format("{:.6g}", current), "0", "Bus");
   }
 }
@@ -129,7 +130,7 @@ SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& 
     outcome.iterations += iterations;
     if (outcome.converged) return outcome;
   } else if (growth.part > 0.0) {
-    log.add_error("Not solved: the voltages collapse while the loads grow, at this part of their size",
+    log.add_error("Not solved: the voltages collapse at this share of the loads",
                   island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
                   std::format("{:.3f}", growth.part), "1", "Bus");
   }
@@ -150,7 +151,7 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   warn_of_free_voltages(island, buses.types, logger);
   const PhaseCircuit circuit = build_phase_circuit(island, buses.vd);
   for (const arma::uword bus : circuit.stranded) {
-    logger.add_error("Not solved: an unearthed star takes power from one phase, and its current has no way back",
+    logger.add_error("Not solved: an unearthed star takes power from one phase, and its current has no return path",
                      island.bus_data.names[bus], "", "", "Bus");
   }
   if (!circuit.stranded.empty()) return results;

@@ -51,7 +51,7 @@ const std::vector<Meaning>& meanings() {
   static const std::vector<Meaning> table{
       {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), "MW"},
       {"copper_plate_", "the power balance of the grid", {}, "MW"},
-      {"island_bus_", "the angle of a bus by itself", name_in(&Assets::buses)},
+      {"island_bus_", "the angle of an isolated bus", name_in(&Assets::buses)},
       {"ramp_", "a ramp of a generator", generator},
       {"gen_quad_", "the cost curve of a generator", generator},
       {"gen_reserve_", "the reserve of a generator", generator},

@@ -14,6 +14,7 @@
 #include "engine/core/interrupt.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
+#include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/linear/branch_losses.hpp"
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
@@ -244,6 +245,7 @@ void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   timing.start_part();
   NumericalCircuit nc = compiler.compile(log, t);
   switch_off_at_dead_buses(nc);
+  report_left_out_by_linear_opf(nc, options, log);
   timing.print(at_step + "compile_s");
   if (!stored) stored = stored_in(nc);
   group.Sbase = nc.Sbase;
@@ -313,7 +315,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(group.model, grid, time_indices, log);
     return false;
   }
-  log.add_info("Objective function", first_step, std::format("{:f}", result.objective));
+  log.add_info("Objective function", first_step + " (cost / Sbase)", std::format("{:f}", result.objective));
   group.contingencies.report(result, log);
 
   timing.start_part();

@@ -30,13 +30,12 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (next == control.state) continue;
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
-      logger.add_warning("A device keeps switching between its set point and its limit: it stays there", control.device,
-                         "", "", control.device_class);
+      logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",
+                         control.device, "", "", control.device_class);
       continue;
     }
     if (control.state >= 0 && control.limits[control.state].side != 0) {
-      logger.add_info("A device leaves a limit that its rule does not ask for", control.device, "", "",
-                      control.device_class);
+      logger.add_info("A device is released from its limit", control.device, "", "", control.device_class);
     }
     moves.push_back({i, next});
   }
@@ -109,15 +108,14 @@ bool DeviceMoves::agrees(const IslandProblem& problem, const SolvedState&, Logge
     if (limits.state_of(control, i) == control.state) continue;
     const Term& own = control.wanted.terms.back();
     const double does = formulation_.miss({{own}}) / own.factor;
-    logger.add_error("Not solved: a device does something else than its rule asks for", control.device,
-                     std::format("{:.4f}", does), std::format("{:.4f}", does - miss / own.factor),
-                     control.device_class);
+    logger.add_error("Not solved: a device does not follow its control", control.device, std::format("{:.4f}", does),
+                     std::format("{:.4f}", does - miss / own.factor), control.device_class);
     all = false;
   }
   for (const AcDcConverter& converter : problem.devices.converters) {
     const double loading = formulation_.current(converter) / converter.rating;
     if (!converter.is_limited || loading <= 1.0 || is_reached(loading - 1.0)) continue;
-    logger.add_warning("A converter is loaded beyond its rating: the grid behind it depends on it",
+    logger.add_warning("A converter is loaded beyond its rating: it has to balance the grid behind it",
                        problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
   }
   return all;

@@ -86,7 +86,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
     if (outcome.error <= controls.tolerance()) return outcome;
     tolerance = std::min(tolerance, controls.tolerance());
   }
-  logger.add_error("The controls do not settle");
+  logger.add_error("Not solved: the controls do not converge");
   return {.error = ac_mismatch(problem, V).error, .iterations = iterations, .converged = false};
 }
 

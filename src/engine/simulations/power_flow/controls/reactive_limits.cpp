@@ -174,7 +174,7 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
                         : move->to == At::SetPoint ? "its set point"
                         : move->to == At::Upper    ? "Qmax"
                                                    : "Qmin";
-    logger.add_error("The units that hold the voltage of a bus don't stand where their reactive limits ask for",
+    logger.add_error("Not solved: the units that regulate a bus do not follow their reactive limits",
                      problem.circuit.bus_data.names[support.target],
                      std::format("{:.4f} MVAr at {:.4f} per unit",
                                  support.total(problem, state) * problem.circuit.Sbase, state.Vm[support.target]),

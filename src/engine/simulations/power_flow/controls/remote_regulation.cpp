@@ -101,7 +101,7 @@ arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_m
   for (auto blocked = find_blocked(control, Ybus); !blocked.empty(); blocked = find_blocked(control, Ybus)) {
     for (const std::size_t bus : blocked) {
       is_blocked[bus] = true;
-      logger.add_warning("A unit holds the voltage of its own bus: others stand between it and the one it regulates",
+      logger.add_warning("A unit regulates its own bus: others hold the voltages between it and its control bus",
                          island.bus_data.names[bus], "", island.bus_data.names[control.regulated_bus[bus]]);
     }
     control = find_bus_control(island, given, nullptr, [&](std::size_t own, std::size_t) { return !is_blocked[own]; });

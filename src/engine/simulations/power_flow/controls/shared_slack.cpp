@@ -67,7 +67,7 @@ bool SharedSlack::agrees(const IslandProblem& problem, const SolvedState& state,
   for (const Area& area : areas_) {
     const double missing = arma::accu(open(area.buses));
     if (std::abs(missing) <= next_to_nothing) continue;
-    logger.add_error("The slack buses don't end at their part of what is missing in the area of",
+    logger.add_error("Not solved: the slack buses do not share the imbalance as they should in the area of",
                      problem.circuit.bus_data.names[area.buses[0]],
                      std::format("{:.4f} MW beyond it", missing * problem.circuit.Sbase), "0 MW", "Bus");
     all = false;

@@ -133,10 +133,11 @@ bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& stat
     const std::string value = std::format("{:.4f} with {:.4f} MVAr", Vm, shunt.Y.imag() * Sbase_);
     const std::string limits = std::format("{:.4f} to {:.4f}", shunt.vmin, shunt.vmax);
     if (next[k].Y != shunt.Y) {
-      logger.add_error("A shunt has a step left that its voltage asks for", name, value, limits, "Controllable shunt");
+      logger.add_error("Not solved: a switched shunt is not at the step that its voltage requires", name, value, limits,
+                       "Controllable shunt");
       all = false;
     } else {
-      logger.add_warning("No step of a shunt brings its voltage between its limits", name, value, limits,
+      logger.add_warning("No step of a switched shunt brings its voltage between its limits", name, value, limits,
                          "Controllable shunt");
     }
   }

@@ -84,7 +84,7 @@ bool VoltageDroop::agrees(const IslandProblem& problem, const SolvedState& state
   for (const Machine& machine : machines_) {
     const double Vm = state.Vm[machine.bus];
     if (std::abs(machine.excess(Vm)) <= state.noise) continue;
-    logger.add_error("The reactive power of a machine with droop does not settle",
+    logger.add_error("Not solved: a machine does not follow its voltage droop",
                      problem.circuit.bus_data.names[machine.bus],
                      std::format("{:.4f} MVAr", (machine.q(Vm) + machine.excess(Vm)) * Sbase),
                      std::format("{:.4f} MVAr", machine.q(Vm) * Sbase), "Generator");

@@ -151,7 +151,7 @@ class DeviceFinder {
         controls[i] = angle_droop(c, wishes[i], wishes[1 - i]);
         if (is_active(wishes[1 - i].type)) controls[1 - i] = {hold(c.Q_ac, 0.0)};
         if (is_active(wishes[1 - i].type) && wishes[1 - i].type != P_dc && wishes[1 - i].type != P_ac) {
-          logger_.add_warning("A converter that follows an angle leaves its other control aside", name,
+          logger_.add_warning("A converter with angle droop does not follow its other control", name,
                               converter_control_type_to_text(wishes[1 - i].type), "", "VSC");
         }
       }
@@ -378,9 +378,9 @@ class DeviceFinder {
 
 void report_set_point(const DeviceControl& control, double miss, Logger& logger) {
   if (is_reached(miss)) return;
-  const char* why = control.state == DeviceControl::following ? "another device holds this voltage"
-                    : control.state == DeviceControl::resting ? "the device stands still"
-                                                              : "the device stands at its limit";
+  const char* why = control.state == DeviceControl::following ? "another device regulates this voltage"
+                    : control.state == DeviceControl::resting ? "its control is inactive"
+                                                              : "the device is at its limit";
   logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
                      std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
                      control.device_class);

@@ -282,7 +282,7 @@ SolverOutcome solve_holomorphic_embedding(const IslandProblem& problem, arma::cx
   outcome.error = search.best().error;
   outcome.converged = outcome.error <= settings.tolerance;
   if (!outcome.converged && outcome.iterations < settings.max_iter) {
-    logger.add_error("The series of the holomorphic embedding lead no nearer to a solution");
+    logger.add_error("The holomorphic embedding does not converge");
   }
   return outcome;
 }

@@ -62,7 +62,7 @@ class LinearSystem {
   /// Names the devices that miss their set points. False when the controls of a converter contradict each other.
   bool report(Logger& logger) const {
     for (const DeviceControl* open : open_) {
-      logger.add_warning("The controls of a converter leave its active power open: it carries none", open->device, "",
+      logger.add_warning("The controls of a converter do not set its active power: it carries none", open->device, "",
                          "", open->device_class);
     }
     for (const Control& control : controls_) report_set_point(*control.control, miss(control.control->wanted), logger);

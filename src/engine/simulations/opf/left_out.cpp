@@ -1,0 +1,52 @@
+#include "engine/simulations/opf/left_out.hpp"
+
+namespace zelk {
+
+namespace {
+
+void report_water(const NumericalCircuit& nc, Logger& log) {
+  if (nc.fluid_node_data.nelm == 0) return;
+  log.add_warning(
+      "Water is left out, and turbines may use more than there is: the linear optimal power flow with a network "
+      "counts it");
+}
+
+bool loses_power(const HvdcData& lines) {
+  constexpr double of_a_short_line = 1e-6;  // ohm; new lines have next to nothing
+  return arma::any(lines.r.elem(arma::find(lines.active)) > of_a_short_line);
+}
+
+bool loses_power(const VscData& converters) {
+  return arma::any(
+      (converters.alpha1 + converters.alpha2 + converters.alpha3).eval().elem(arma::find(converters.active)) > 0.0);
+}
+
+}  // namespace
+
+void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log) {
+  const GeneratorData& generators = nc.generator_data;
+  const arma::vec curves = generators.cost_2.elem(arma::find(generators.active != 0 && generators.dispatchable != 0));
+  const bool has_curves = arma::any(curves) && !options.use_glsk_as_cost;
+  if (has_curves && (options.dispatch_mode == OpfDispatchMode::InterAreaRedispatch ||
+                     options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning)) {
+    log.add_warning("Quadratic costs are left out: this dispatch mode has none");
+  } else if (has_curves && !options.quadratic_costs) {
+    log.add_warning("Quadratic costs are left out: quadratic_costs=True counts them");
+  }
+  if (options.zonal_grouping != ZonalGrouping::NoGrouping) {
+    report_water(nc, log);
+  } else if (loses_power(nc.hvdc_data) || loses_power(nc.vsc_data)) {
+    log.add_info("Losses of HVDC lines and converters are left out: a power flow counts them");
+  }
+}
+
+void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log) {
+  report_water(nc, log);
+  if (arma::any(nc.battery_data.active)) {
+    log.add_warning("Batteries keep their given power: the linear optimal power flow plans when they charge");
+  }
+  if (options.ramp_constraints) log.add_warning("Ramps are left out: each time step is planned by itself");
+  if (loses_power(nc.hvdc_data)) log.add_info("Losses of HVDC lines are left out: a power flow counts them");
+}
+
+}  // namespace zelk
