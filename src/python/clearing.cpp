@@ -101,7 +101,8 @@ And for all:
 :param time_limit_s: Seconds that one program may take; no limit from 0 down.
 :param verbose: Print the solver's log.
 
-A clearing is a dictionary: whether it is `optimal` and the solver's `status`; `welfare`; `prices_es` of zone 0,
+A clearing is a dictionary: whether it is `optimal` and the solver's `status`; `welfare`, the value of what is bought
+less the cost of what is sold, for each hour of `dt`; `prices_es` of zone 0,
 `prices_pt` of zone 1 (NaN where the zone has no orders) and `flow` in each period; the accepted share `ratio` of each
 order; and for each complex order, then for each block, what its sell orders earn beyond its costs `paradox_net`, the
 same per MWh `paradox_ratio`, the energy that they sell `paradox_energy`, and whether any of them is accepted,
@@ -218,7 +219,12 @@ void bind_model(py::module_& m, const std::tuple<Argument<ClearingInput, Members
         return to_python(result);
       },
       py::arg("sco_allowed"), py::arg("block_allowed"), py::arg("use_hint") = false,
-      "Clear one candidate subset of allowed paradoxical orders");
+      R"(Clear one candidate subset of allowed paradoxical orders
+
+:param sco_allowed: One entry a complex order: 1 where it may be accepted.
+:param block_allowed: The same for each block.
+:param use_hint: Start from the last solution.
+:return: The clearing, as the class describes it.)");
   cls.def_property_readonly(
       "n_cols", [](const SharedModel& self) { return self.model.n_cols(); }, "Columns of the program that is solved.");
 }

@@ -45,22 +45,18 @@ void bind_optimiser_options(py::module_& m) {
 void bind_investment_options(py::module_& m) {
   using O = Options;
   auto cls = device_class<O>(m, "InvestmentsEvaluationOptions", "Settings of an evaluation of investments.");
-  def_settings(
-      cls, "Constructor for InvestmentsEvaluationOptions.",
-      optional(&O::max_eval, "max_eval", "Combinations that are drawn at random, or that NSGA-III tries."),
-      optional(&O::solver, "solver",
-               "Which combinations are looked at. *Independent*: each group alone, all but each, and one after the "
-               "other. *Random*: any. *NSGA3*: those that a genetic algorithm finds. *PINT_TOOT_NSGA3*: each alone and "
-               "all but each, then the algorithm's."),
-      optional(&O::objective_type, "objective_type",
-               "The study that scores a combination: power flows or optimal power flows, at the first step or at all."),
-      optional(&O::pf_options, "pf_options", "Settings of the power flows."),
-      optional(&O::opf_options, "opf_options", "Settings of the optimal power flows."),
-      optional(&O::nsga3_options, "nsga3_options", "Settings of the genetic algorithm."),
-      optional(&O::time_indices, "time_indices", "Time steps to study; an empty list means all."),
-      optional(&O::n_threads, "n_threads", "Worker threads; below 1: as many as the machine has."),
-      optional(&O::verbose, "verbose", "2 and more: print a line for each generation."),
-      optional(&O::seed, "seed", "The same seed gives the same results, on any number of threads."));
+  def_settings(cls, "Constructor for InvestmentsEvaluationOptions.",
+               optional(&O::max_eval, "max_eval", "Combinations that are drawn at random, or that NSGA-III tries."),
+               optional(&O::solver, "solver", "Which combinations are looked at."),
+               optional(&O::objective_type, "objective_type",
+                        "The study that scores a combination, at the first time step or at all."),
+               optional(&O::pf_options, "pf_options", "Settings of the power flows."),
+               optional(&O::opf_options, "opf_options", "Settings of the optimal power flows, which are linear."),
+               optional(&O::nsga3_options, "nsga3_options", "Settings of the genetic algorithm."),
+               optional(&O::time_indices, "time_indices", "Time steps to study; an empty list means all."),
+               optional(&O::n_threads, "n_threads", "Worker threads; below 1: as many as the machine has."),
+               optional(&O::verbose, "verbose", "2 and more: print a line for each generation."),
+               optional(&O::seed, "seed", "The same seed gives the same results, on any number of threads."));
 }
 
 void bind_results_class(py::module_& m) {
@@ -74,7 +70,14 @@ has 1e12 in each; the log says why.)");
       .def_readonly("f", &R::f, "Objectives of each combination, one a column.")
       .def_readonly("x_names", &R::x_names, "Names of the investment groups.")
       .def_readonly("f_names", &R::f_names,
-                    "Names of the objectives. \"OPEX\" is the cost of energy, and of what is shed.")
+                    R"(Names of the objectives. Each is a sum over the time steps, but for prices and investments.
+
+Power flows: "losses score" in MW; "overload score", what branches carry beyond their rating (pu of it) times their
+`cost`; "voltage module_score" and "voltage angle score", what buses are beyond their limits by (pu, rad) times their own
+costs; "financial score", the `CAPEX` of the investments; "Technical score", the sum of the first four.
+
+Optimal power flows: "Average nodal price" per MWh; "CAPEX"; "OPEX", what generators and load shedding cost; "Load
+shedding" and "Generation shedding" in MW; "Fuel usage".)")
       .def_readonly("sorting_indices", &R::sorting_indices,
                     "Rows without repeats: first those that no other one beats in all objectives.")
       .def_readonly("best_combination", &R::best_combination, "The best compromise: 1 for each group to build.")

@@ -4,6 +4,7 @@
 
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
+#include "python/enumeration_texts.hpp"
 
 namespace zelk {
 
@@ -12,7 +13,7 @@ namespace {
 /// Unlike the enumerations of devices, these compare with integers, and their members stand in the module too.
 template <typename E>
 void bind_lp_enum(py::module_& m, const char* name) {
-  py::class_<E> cls(m, name, py::module_local());
+  py::class_<E> cls(m, name, py::module_local(), summary_of(name));
   py::detail::enum_base base(cls, m);
   base.init(/*is_arithmetic=*/false, /*is_convertible=*/true);
   const auto to_int = [](E member) { return static_cast<int>(member); };
@@ -31,7 +32,9 @@ void bind_lp_enum(py::module_& m, const char* name) {
           [](py::detail::value_and_holder& object, int value) { object.value_ptr() = new E(static_cast<E>(value)); },
           py::detail::is_new_style_constructor(), py::arg("state"))
       .def_property_readonly("value", to_int);
-  for (const EnumMember& member : enum_members<E>()) base.value(member.name, py::cast(static_cast<E>(member.value)));
+  for (const EnumMember& member : enum_members<E>()) {
+    base.value(member.name, py::cast(static_cast<E>(member.value)), text_of(name, member));
+  }
   base.export_values();
 }
 

@@ -21,51 +21,62 @@ void bind_opf_options(py::module_& m) {
   using O = OptimalPowerFlowOptions;
   auto cls = device_class<O>(m, "OptimalPowerFlowOptions", R"(Settings of both optimal power flows.
 
-What begins with *acopf* or *ips* is for the one with alternating current, most of the others for the linear one.)");
+The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the linear one reads the others.)");
   def_settings(
       cls, "Constructor for OptimalPowerFlowOptions.",
-      optional(&O::dispatch_mode, "dispatch_mode",
-               "What is decided: the output of units alone, which of them run, what is built, or how much more the "
-               "grid could take."),
-      optional(&O::solver_type, "solver_type", "Solver of linear programs."),
+      optional(&O::dispatch_mode, "dispatch_mode", "What the study decides on: the output of units alone, or more."),
+      optional(&O::solver_type, "solver_type", "Without effect: HiGHS solves all linear programs."),
       optional(&O::zonal_grouping, "zonal_grouping",
-               "Anything but *NoGrouping*: no network at all. There is one price then, at the first bus."),
+               "Whether the network counts: anything but *NoGrouping* is a copper plate."),
       optional(&O::time_grouping, "time_grouping",
-               "Which steps are planned together. What stores hold at the end of a group goes on to the next."),
-      optional(&O::skip_generation_limits, "skip_generation_limits", "Units and batteries may exceed their limits."),
+               "Which steps are planned together. *NoGrouping*: all of them. What batteries and lakes hold at the end "
+               "of a group goes on to the next."),
+      optional(&O::skip_generation_limits, "skip_generation_limits",
+               "Units and batteries may exceed `Pmax`; batteries `Pmin`, too. Ramps don't count then."),
       optional(&O::consider_contingencies, "consider_contingencies",
-               "Flows keep to the ratings after each contingency, too. What others deliver for units that it cuts off "
-               "is not "
-               "foreseen."),
-      optional(&O::contingency_groups_used, "contingency_groups_used", "Those to consider; None means all."),
-      optional(&O::ramp_constraints, "ramp_constraints", "Units keep to their ramps."),
-      optional(&O::consider_time_up_down, "consider_time_up_down", "Accepted for compatibility."),
-      optional(&O::area_spinning_reserve, "area_spinning_reserve", "Each area holds the spinning reserve it asks for."),
-      optional(&O::lodf_threshold, "lodf_threshold", "Smaller effects of an outage on a flow are left out."),
+               "Branches keep to their ratings after each contingency, too, or exceed them at their `cost`. What "
+               "others deliver for units that it cuts off is not foreseen."),
+      optional(&O::contingency_groups_used, "contingency_groups_used", "Contingencies to consider; None means all."),
+      optional(&O::ramp_constraints, "ramp_constraints",
+               "Units keep to `ramp_up` and `ramp_down` (MW/h) between the steps that are planned together."),
+      optional(&O::consider_time_up_down, "consider_time_up_down",
+               "Without effect: minimum up and down times are not kept."),
+      optional(&O::area_spinning_reserve, "area_spinning_reserve",
+               "Running units hold the `spinning_reserve_requirement` of each area (MW)."),
+      optional(&O::lodf_threshold, "lodf_threshold",
+               "With `consider_contingencies`: branches that take on less than this share of what a failed one carried "
+               "don't follow its outage (0-1)."),
       optional(&O::inter_aggregation_info, "inter_aggregation_info",
-               "Where units go up and where down; *InterAreaRedispatch* needs it."),
+               "Buses whose units may go up, and those whose units may go down; *InterAreaRedispatch* needs it."),
       optional(&O::nodal_capacity_sign, "nodal_capacity_sign",
-               "0 and more: what the capacity nodes could feed in. Below: what they could draw."),
+               "*NodalCapacity* asks what the nodes could feed in (0 and more) or draw (below 0)."),
       optional(&O::capacity_nodes_idx_in, "capacity_nodes_idx_in",
-               "Positions of the buses whose capacity *NodalCapacity* looks for."),
-      optional(&O::use_glsk_as_cost, "use_glsk_as_cost", "Take the units' shift keys in place of their costs."),
+               "Positions of the buses whose capacity *NodalCapacity* looks for. None: no bus."),
+      optional(&O::use_glsk_as_cost, "use_glsk_as_cost", "Take the units' shift keys in place of all their costs."),
       optional(&O::add_losses_approximation, "add_losses_approximation",
-               "Branches have losses that grow with the flow alone: right at the rating, too high below it."),
+               "Branches have losses that grow with the flow alone: right at the rating, too high below it. Otherwise "
+               "they have none."),
       optional(&O::verbose, "verbose",
                "1 and more: tell on the console how the solution goes on. Progress bars are always shown."),
-      optional(&O::robust, "robust", "Accepted for compatibility."),
-      optional(&O::acopf_mode, "acopf_mode",
-               "*ACOPFslacks*: flows and voltages may leave their limits at a cost; otherwise they may not."),
-      optional(&O::ips_method, "ips_method", "Accepted for compatibility."),
+      optional(&O::robust, "robust", "Without effect."),
+      optional(&O::acopf_mode, "acopf_mode", "Whether flows and voltages may leave their limits at a cost."),
+      optional(&O::ips_method, "ips_method", "Without effect."),
       optional(&O::ips_tolerance, "ips_tolerance", "Tolerance of the interior-point solver."),
       optional(&O::ips_iterations, "ips_iterations", "Most iterations of it."),
-      optional(&O::ips_trust_radius, "ips_trust_radius", "Share of a step that it tries first."),
-      optional(&O::ips_init_with_pf, "ips_init_with_pf", "Start from a power flow."),
-      optional(&O::ips_control_q_limits, "ips_control_q_limits", "Units keep to their capability curves."),
-      optional(&O::acopf_v0, "acopf_v0", "Voltages to start from, one a bus (pu)."),
-      optional(&O::acopf_s0, "acopf_s0", "Power that enters at each bus at the start (pu)."),
-      optional(&O::acopf_pf_converged, "acopf_pf_converged", "Whether the given start solves a power flow."),
-      optional(&O::quadratic_costs, "quadratic_costs", "Quadratic costs count, in four blocks."));
+      optional(&O::ips_trust_radius, "ips_trust_radius", "Share of a step that it tries first (0-1)."),
+      optional(&O::ips_init_with_pf, "ips_init_with_pf", "Start from a power flow, or from `acopf_v0`."),
+      optional(&O::ips_control_q_limits, "ips_control_q_limits",
+               "Units keep to their rated apparent power `Snom`, too. They always keep to `Qmin` and `Qmax`."),
+      optional(&O::acopf_v0, "acopf_v0",
+               "With `ips_init_with_pf`: voltages to start from, one a bus (pu). None: those of a power flow."),
+      optional(&O::acopf_s0, "acopf_s0",
+               "With `ips_init_with_pf`: power fed in at each bus at the start, less what is drawn there (pu). None: "
+               "that of the devices."),
+      optional(&O::acopf_pf_converged, "acopf_pf_converged",
+               "Whether the start solves a power flow: the solver then stays closer to it."),
+      optional(&O::quadratic_costs, "quadratic_costs",
+               "Count `Cost2`, in four linear blocks. Without it `Cost2` counts neither in the dispatch nor in "
+               "`generator_cost`."));
 }
 
 template <typename Value>
@@ -137,18 +148,37 @@ The arrays have a row for each time step of the grid and a column for each devic
       py::arg("nvsc"), py::arg("n_fluid_node"), py::arg("n_fluid_path"), py::arg("n_fluid_injection"),
       py::arg("nfuels"), py::arg("nemissions"), py::arg("ntech"), py::arg("time_array"),
       py::arg("clustering_results") = py::none(),
-      R"(Results of zeros: of n buses, m branches, and so on.
+      (R"(Results of zeros.
 
-:param time_array: Time stamp of each step.
-:param clustering_results: The selection of time steps that the results belong to.)");
+:param n: Number of buses.
+:param m: Number of branches.
+:param ngen: Number of generators.
+:param nbat: Number of batteries.
+:param nsh: Number of shunts.
+:param nload: Number of loads, static generators, external grids and current injections.
+:param nhvdc: Number of HVDC lines.
+:param nvsc: Number of converters.
+:param n_fluid_node: Number of reservoirs.
+:param n_fluid_path: Number of rivers and channels.
+:param n_fluid_injection: Number of turbines, pumps and power-to-X plants.
+:param nfuels: Number of fuels.
+:param nemissions: Number of gases.
+:param ntech: Number of technologies.
+:param time_array: )" +
+       text_of_property(cls, "time_array") +
+       "\n:param clustering_results: " + text_of_property(cls, "clustering_results"))
+          .c_str());
 
   for_each_series<R>([&](const auto& series) { def_matrix(cls, series.name, series.matrix, series_doc(series)); });
-  def_matrix(cls, "nodal_capacity", &R::nodal_capacity,
-             "What each capacity node could feed in or draw (MW).\n\nOne row a time step, one column a node.",
-             &set_nodal_capacity_row);
-  def_system_series(cls, "system_energy_cost", &R::system_energy_cost, "Cost of energy at each time step (per MWh).");
+  def_matrix(
+      cls, "nodal_capacity", &R::nodal_capacity,
+      "What each capacity node could feed in, if units elsewhere made way (MW); negative: what it could draw.\n\n"
+      "One row a time step, one column a node.",
+      &set_nodal_capacity_row);
+  def_system_series(cls, "system_energy_cost", &R::system_energy_cost,
+                    "What a MWh generated costs on average, load shedding included.");
   def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost,
-                    "Cost of the generators and of load shedding at each time step (per hour).");
+                    "What generators and load shedding cost (per hour). Investments and overloads come on top.");
   cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
       .def_readwrite("rates", &R::rates, "Room for the rating of each branch (MVA). No study fills it.")
       .def_readwrite("contingency_rates", &R::contingency_rates, "The same for its rating in contingencies.")
@@ -161,6 +191,9 @@ The arrays have a row for each time step of the grid and a column for each devic
       .def("export_csv_zip", py::overload_cast<const R&, const std::string&, const MultiCircuit&>(&export_csv_zip),
            py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.
+
+Columns are headed by the devices' idtags, which the tables in `metadata/` name. Complex values fill two files, `_r` and
+`_i`. Times are Unix seconds.
 
 :param zip_file_path: The new file.
 :param grid: The grid that was solved.)");
@@ -192,8 +225,12 @@ void bind_opf_functions(py::module_& m) {
       py::arg("clustering_results") = py::none(), R"(
 Find the cheapest dispatch of a grid over time, by a linear model of its network.
 
-Loads are shed, and branches overloaded, where their own `cost` is less than that of other ways: `load_shedding` and
-`overloads` tell where.
+A load is shed where power costs more than the `cost` of the load, and a branch overloaded where every other way costs
+more than the `cost` of the branch: `load_shedding` and `overloads` tell where. An external grid feeds in its `P`, whatever
+its mode: give a generator where power can be bought.
+
+There are neither voltages nor reactive power, and no losses unless the options ask for them. `Cost2` of the generators
+counts with ``quadratic_costs`` alone.
 
 Parameters
 ----------
@@ -227,7 +264,10 @@ OptimalPowerFlowResults
 Find the cheapest operation of a grid at one time step, by its AC power flow.
 
 It decides on the power of the units, the voltages, and the taps, shunts, HVDC lines and converters that can be
-controlled. Batteries keep their set power. Voltages, reactive power and losses are those of the real grid.
+controlled. Voltages, reactive power and losses are those of the real grid, and `Cost2` of the generators counts.
+
+Batteries and external grids keep their given power, and every load that a unit can reach is served. Nothing ties the
+step to others: neither ramps nor the water of a lake.
 
 Parameters
 ----------
