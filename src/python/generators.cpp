@@ -164,7 +164,7 @@ void bind_battery() {
       optional(&BatteryArgs::enabled_dispatch, "enabled_dispatch", "Allow optimisation to dispatch the unit."),
       optional(&BatteryArgs::mttf, "mttf", "Mean time to failure / repair (h).", "mttf/mttr"),
       optional(&BatteryArgs::mttr, "mttr"),
-      optional(&BatteryArgs::charge_efficiency, "charge_efficiency", "Round-trip efficiencies (0-1).",
+      optional(&BatteryArgs::charge_efficiency, "charge_efficiency", "Share of energy left each way (0-1).",
                "charge_efficiency/discharge_efficiency"),
       optional(&BatteryArgs::discharge_efficiency, "discharge_efficiency"),
       optional(&BatteryArgs::max_soc, "max_soc", "Maximum and minimum state-of-charge (0-1).", "max_soc/min_soc"),

@@ -20,7 +20,7 @@ void bind_load() {
            optional(&LoadArgs::Ir, "Ir", "Real and imaginary current profiles (MW / MVAr at rated voltage).", "Ir/Ii"),
            optional(&LoadArgs::Ii, "Ii"),
            optional(&LoadArgs::P, "P", "Constant-power components of the load (MW / MVAr).", "P/Q"),
-           optional(&LoadArgs::Q, "Q"), optional(&LoadArgs::Cost, "Cost", "Operating cost per unit energy."),
+           optional(&LoadArgs::Q, "Q"), optional(&LoadArgs::Cost, "Cost", "Price of a MWh that isn't served."),
            optional(&LoadArgs::active, "active", "Whether the load is energised in the base case."),
            optional(&LoadArgs::mttf, "mttf", "Mean time to failure / repair (h).", "mttf/mttr"),
            optional(&LoadArgs::mttr, "mttr"),
@@ -124,7 +124,7 @@ void bind_current_injection() {
            optional(&CurrentInjectionArgs::opex, "opex"),
            optional(&CurrentInjectionArgs::build_status, "build_status", "Construction / service status enumeration."));
   cls.def_readwrite("Ir", &CurrentInjection::Ir, "Profile for real current injection.")
-      .def_readwrite("Ii", &CurrentInjection::Ii, "Profile for imaginary current injection.");
+      .def_readwrite("Ii", &CurrentInjection::Ii, "Reactive part (MVAr at 1 per unit): positive is drawn.");
   def_fill(cls, "set_ir_val", &CurrentInjection::Ir, "Set the real current injection value.");
   def_fill(cls, "set_ii_val", &CurrentInjection::Ii, "Set the imaginary current injection value.");
 }
