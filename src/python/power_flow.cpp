@@ -27,7 +27,7 @@ points among the machines in service, by their `Snom`, whatever `Pmax` says. `or
 `generate_report` are only stored.)");
   def_settings(
       cls, "Constructor for PowerFlowOptions.",
-      optional(&O::solver_type, "solver_type", "Core algorithm to use (*NR*, *FDLF*, etc.)."),
+      optional(&O::solver_type, "solver_type", "NR, FASTDECOUPLED, GAUSS, HELM, LM or PowellDogLeg; LACPF, DC and Linear approximate."),
       optional(&O::retry_with_other_methods, "retry_with_other_methods",
                "If the chosen solver fails, fall back to alternatives."),
       optional(&O::verbose, "verbose", "2 and more: the solvers print their state. Progress bars are always shown."),
@@ -37,11 +37,10 @@ points among the machines in service, by their `Snom`, whatever `Pmax` says. `or
       optional(&O::max_iter, "max_iter", "Maximum Newton–Raphson iterations."),
       optional(&O::limit_i_vsc, "limit_i_vsc", "Limit VSC current in the complete AC/DC formulation."),
       optional(&O::control_q, "control_q",
-               "Enable reactive-power, tap-magnitude, tap-phase and remote-voltage controls.",
-               "control_q / control_taps_modules / control_taps_phase / control_remote_voltage"),
-      optional(&O::control_taps_modules, "control_taps_modules"),
-      optional(&O::control_taps_phase, "control_taps_phase"),
-      optional(&O::control_remote_voltage, "control_remote_voltage"),
+               "Machines keep to their reactive limits."),
+      optional(&O::control_taps_modules, "control_taps_modules", "Transformers in the mode `Vm`, `Qf` or `Qt` move their taps."),
+      optional(&O::control_taps_phase, "control_taps_phase", "Phase shifters in the mode `Pf` or `Pt` move theirs."),
+      optional(&O::control_remote_voltage, "control_remote_voltage", "Machines hold the voltage of their `control_bus`."),
       optional(&O::orthogonalize_controls, "orthogonalize_controls",
                "Make interacting controls orthogonal to reduce oscillations."),
       optional(&O::apply_temperature_correction, "apply_temperature_correction",
@@ -299,9 +298,9 @@ nc :
 options :
     Solver and control settings.
 V_guess :
-    Volatge guess in compalex numbers (optional)
+    Voltages to start from, one a bus (pu). None: those of the circuit.
 Sbus_input :
-    Power injections override (optional)
+    Powers fed into the buses in place of the devices', one a bus (pu on `Sbase`). None: the devices'.
 force_generalized :
     Accepted for compatibility.
 )");
