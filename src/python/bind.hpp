@@ -7,9 +7,12 @@
 #include <pybind11/pybind11.h>
 #include <pybind11/stl.h>
 
+#include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -113,16 +116,46 @@ inline std::string text_of_property(py::handle cls, const char* name) {
   return doc.substr(0, doc.find("\n\n"));
 }
 
-/// Binds the constructor that takes the aggregate. The docstring is the summary and a line for each argument: its own
-/// text, or that of the property with the same name. So the constructor comes after the members.
+/// An argument in the help of a constructor. Its text is that of the property with the same name, or of the property that
+/// `text` names, or else `text` itself.
+struct ArgumentText {
+  const char* name;
+  const char* text = nullptr;
+};
+
+inline std::string text_of_argument(py::handle cls, const ArgumentText& argument) {
+  const std::string of_property = text_of_property(cls, argument.text ? argument.text : argument.name);
+  if (!of_property.empty() || argument.text) return of_property.empty() ? argument.text : of_property;
+  if (!py::hasattr(cls, "get_idtag")) return "";
+  // What every device is made with, and no property has.
+  constexpr std::pair<std::string_view, const char*> identity[] = {
+      {"nt", "Number of time steps, the same as the grid's."},
+      {"name", "Name, as tables and logs show it."},
+      {"idtag", "Unique identifier. Empty: it gets a new one."},
+      {"code", "Name in another system."},
+      {"device_type", "Kind of the device."},
+      {"comment", "Remark (only stored)."},
+  };
+  const auto* found = std::ranges::find(identity, std::string_view(argument.name), [](const auto& e) { return e.first; });
+  return found == std::end(identity) ? "" : found->second;
+}
+
+/// The help of a constructor: the summary and a line for each argument. The properties have to be bound before.
+inline std::string constructor_doc(py::handle cls, const std::string& summary,
+                                   std::initializer_list<ArgumentText> arguments) {
+  std::string doc = summary.empty() ? "" : summary + "\n";
+  for (const ArgumentText& argument : arguments) {
+    const std::string text = text_of_argument(cls, argument);
+    if (!text.empty()) doc += std::string("\n:param ") + argument.name + ": " + text;
+  }
+  return doc;
+}
+
+/// Binds the constructor that takes the aggregate. It comes after the members, whose help its arguments take.
 template <typename Class, typename Args, typename... Members, bool... is_required>
 void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is_required>... arguments) {
   using Device = typename Class::type;
-  std::string doc = summary.empty() ? "" : summary + "\n";
-  const auto add_line = [&](const char* name, const std::string& text) {
-    if (!text.empty()) doc += std::string("\n:param ") + name + ": " + text;
-  };
-  (add_line(arguments.doc_names, arguments.doc ? arguments.doc : text_of_property(cls, arguments.name)), ...);
+  const std::string doc = constructor_doc(cls, summary, {{arguments.doc_names, arguments.doc}...});
   cls.def(py::init([... member = arguments.member](Members... values) {
             Args args;
             ((args.*member = std::move(values)), ...);
