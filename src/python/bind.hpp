@@ -116,8 +116,8 @@ inline std::string text_of_property(py::handle cls, const char* name) {
   return doc.substr(0, doc.find("\n\n"));
 }
 
-/// An argument in the help of a constructor. Its text is that of the property with the same name, or of the property that
-/// `text` names, or else `text` itself.
+/// An argument in the help of a constructor. Its text is that of the property with the same name, or of the property
+/// that `text` names, or else `text` itself.
 struct ArgumentText {
   const char* name;
   const char* text = nullptr;
@@ -136,7 +136,8 @@ inline std::string text_of_argument(py::handle cls, const ArgumentText& argument
       {"device_type", "Kind of the device."},
       {"comment", "Remark (only stored)."},
   };
-  const auto* found = std::ranges::find(identity, std::string_view(argument.name), [](const auto& e) { return e.first; });
+  const auto* found =
+      std::ranges::find(identity, std::string_view(argument.name), [](const auto& e) { return e.first; });
   return found == std::end(identity) ? "" : found->second;
 }
 

@@ -35,12 +35,12 @@ void bind_voltage_levels() {
              "nominal voltage");
   def_member(level, "substation", &VoltageLevel::substation, "Substation that it belongs to, or None.",
              "associated substation");
-  level.def(py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
-            py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
-            py::arg("substation") = py::none(),
-            constructor_doc(level, "Constructor for VoltageLevel.",
-                            {{"name"}, {"idtag"}, {"code"}, {"Vnom"}, {"substation"}})
-                .c_str());
+  level.def(
+      py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
+      py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
+      py::arg("substation") = py::none(),
+      constructor_doc(level, "Constructor for VoltageLevel.", {{"name"}, {"idtag"}, {"code"}, {"Vnom"}, {"substation"}})
+          .c_str());
 
   auto entry = declared<VoltageLevelTemplate>();
   entry.def_readwrite("voltage", &VoltageLevelTemplate::voltage, "Nominal voltage (kV).")
@@ -63,15 +63,15 @@ void bind_bus() {
                      "Lowest voltage that optimal power flows allow (pu). Power flows don't look at it.")
       .def_readwrite("vmax", &Bus::vmax,
                      "Highest voltage that optimal power flows allow (pu). Power flows don't look at it.")
-      .def_readwrite("Vm0", &Bus::Vm0,
-                     "Voltage that power flows start from with the option `use_stored_guess` (pu).")
+      .def_readwrite("Vm0", &Bus::Vm0, "Voltage that power flows start from with the option `use_stored_guess` (pu).")
       .def_readwrite("Va0", &Bus::Va0,
                      "Voltage angle that power flows start from with the option `use_stored_guess` (rad).")
       .def_readwrite("angle_min", &Bus::angle_min, "Lowest voltage angle that linear optimal power flows allow (rad).")
       .def_readwrite("angle_max", &Bus::angle_max, "Highest voltage angle that linear optimal power flows allow (rad).")
       .def_readwrite("angle_cost", &Bus::angle_cost,
                      "What each rad beyond the angle limits counts where an investment study scores a power flow.")
-      .def_readwrite("Qmin_sum", &Bus::Qmin_sum, "Lowest reactive power of all machines at the bus (MVAr, only stored).")
+      .def_readwrite("Qmin_sum", &Bus::Qmin_sum,
+                     "Lowest reactive power of all machines at the bus (MVAr, only stored).")
       .def_readwrite("Qmax_sum", &Bus::Qmax_sum,
                      "Highest reactive power of all machines at the bus (MVAr, only stored).")
       .def_readwrite("r_fault", &Bus::r_fault, "Fault resistance (only stored).")
@@ -91,9 +91,10 @@ void bind_bus() {
                      "Voltage level of the substation that the bus belongs to (only stored), or None.")
       .def_readwrite("type", &Bus::type,
                      "Only stored: `is_slack` and the devices at the bus say what a power flow holds there.")
-      .def_readwrite("is_slack", &Bus::is_slack,
-                     "Whether a power flow balances the grid here. The voltage is 1 per unit with an angle of 0, unless "
-                     "a device holds another.")
+      .def_readwrite(
+          "is_slack", &Bus::is_slack,
+          "Whether a power flow balances the grid here. The voltage is 1 per unit with an angle of 0, unless "
+          "a device holds another.")
       .def_readwrite("is_dc", &Bus::is_dc, "Whether the bus carries direct current.")
       .def_readwrite("is_internal", &Bus::is_internal,
                      "Whether the bus is a part of a device, as the star bus of a transformer is (only stored).")
@@ -106,7 +107,19 @@ void bind_bus() {
   def_fill(cls, "set_vm0_val", &Bus::Vm0, "set all the Vm0 profile values");
   def_fill(cls, "set_va0_val", &Bus::Va0, "set all the Va0 profile values");
   def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");
-  def_init(cls, "Constructor for Bus.", optional(&BusArgs::nt, "nt"), optional(&BusArgs::name, "name"), optional(&BusArgs::idtag, "idtag"), optional(&BusArgs::code, "code"), optional(&BusArgs::Vnom, "Vnom"), optional(&BusArgs::vmin, "vmin"), optional(&BusArgs::vmax, "vmax"), optional(&BusArgs::angle_min, "angle_min"), optional(&BusArgs::angle_max, "angle_max"), optional(&BusArgs::r_fault, "r_fault"), optional(&BusArgs::x_fault, "x_fault"), optional(&BusArgs::xpos, "xpos", "x"), optional(&BusArgs::ypos, "ypos", "y"), optional(&BusArgs::height, "height", "h"), optional(&BusArgs::width, "width", "w"), optional(&BusArgs::active_default, "active_default", "active"), optional(&BusArgs::is_slack, "is_slack"), optional(&BusArgs::is_dc, "is_dc"), optional(&BusArgs::is_internal, "is_internal"), optional(&BusArgs::area, "area"), optional(&BusArgs::zone, "zone"), optional(&BusArgs::substation, "substation"), optional(&BusArgs::voltage_level, "voltage_level"), optional(&BusArgs::country, "country"), optional(&BusArgs::longitude, "longitude"), optional(&BusArgs::latitude, "latitude"), optional(&BusArgs::Vm0, "Vm0"), optional(&BusArgs::Va0, "Va0"));
+  def_init(cls, "Constructor for Bus.", optional(&BusArgs::nt, "nt"), optional(&BusArgs::name, "name"),
+           optional(&BusArgs::idtag, "idtag"), optional(&BusArgs::code, "code"), optional(&BusArgs::Vnom, "Vnom"),
+           optional(&BusArgs::vmin, "vmin"), optional(&BusArgs::vmax, "vmax"),
+           optional(&BusArgs::angle_min, "angle_min"), optional(&BusArgs::angle_max, "angle_max"),
+           optional(&BusArgs::r_fault, "r_fault"), optional(&BusArgs::x_fault, "x_fault"),
+           optional(&BusArgs::xpos, "xpos", "x"), optional(&BusArgs::ypos, "ypos", "y"),
+           optional(&BusArgs::height, "height", "h"), optional(&BusArgs::width, "width", "w"),
+           optional(&BusArgs::active_default, "active_default", "active"), optional(&BusArgs::is_slack, "is_slack"),
+           optional(&BusArgs::is_dc, "is_dc"), optional(&BusArgs::is_internal, "is_internal"),
+           optional(&BusArgs::area, "area"), optional(&BusArgs::zone, "zone"),
+           optional(&BusArgs::substation, "substation"), optional(&BusArgs::voltage_level, "voltage_level"),
+           optional(&BusArgs::country, "country"), optional(&BusArgs::longitude, "longitude"),
+           optional(&BusArgs::latitude, "latitude"), optional(&BusArgs::Vm0, "Vm0"), optional(&BusArgs::Va0, "Va0"));
 }
 
 void bind_bus_bar() {

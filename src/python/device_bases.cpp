@@ -76,8 +76,7 @@ void bind_pointer_device_parent() {
 
 void bind_branch_parent() {
   auto cls = declared<BranchParent>();
-  cls.def_readwrite("bus_from", &BranchParent::bus_from,
-                    "Bus at the from end. None: the branch is out of service.")
+  cls.def_readwrite("bus_from", &BranchParent::bus_from, "Bus at the from end. None: the branch is out of service.")
       .def_readwrite("bus_to", &BranchParent::bus_to, "Bus at the to end. None: the branch is out of service.")
       .def_readwrite("active", &BranchParent::active, "Whether the branch is in service.")
       .def_readwrite("contingency_factor", &BranchParent::contingency_factor,
@@ -112,7 +111,19 @@ void bind_branch_parent() {
       .def("has_bus_to", &BranchParent::has_bus_to, "Whether there is a bus at the to end.");
   def_fill(cls, "set_contingency_enabled_val", &BranchParent::contingency_enabled);
   def_fill(cls, "set_design_rate_val", &BranchParent::design_rate);
-  def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt"), required(&BranchArgs::name, "name"), required(&BranchArgs::idtag, "idtag"), required(&BranchArgs::code, "code"), required(&BranchArgs::bus_from, "bus_from_default", "bus_from"), required(&BranchArgs::bus_to, "bus_to_default", "bus_to"), required(&BranchArgs::active, "active_default", "active"), required(&BranchArgs::reducible, "reducible_default", "reducible"), required(&BranchArgs::rate, "rate_default", "rate"), required(&BranchArgs::contingency_factor, "contingency_factor"), required(&BranchArgs::protection_rating_factor, "protection_rating_factor"), required(&BranchArgs::monitor_loading, "monitor_loading"), required(&BranchArgs::mttf, "mttf"), required(&BranchArgs::mttr, "mttr"), required(&BranchArgs::build_status, "build_status"), required(&BranchArgs::capex, "capex"), required(&BranchArgs::opex, "opex"), required(&BranchArgs::cost, "cost_default", "cost"), required(&BranchArgs::device_type, "device_type"));
+  def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt"), required(&BranchArgs::name, "name"),
+           required(&BranchArgs::idtag, "idtag"), required(&BranchArgs::code, "code"),
+           required(&BranchArgs::bus_from, "bus_from_default", "bus_from"),
+           required(&BranchArgs::bus_to, "bus_to_default", "bus_to"),
+           required(&BranchArgs::active, "active_default", "active"),
+           required(&BranchArgs::reducible, "reducible_default", "reducible"),
+           required(&BranchArgs::rate, "rate_default", "rate"),
+           required(&BranchArgs::contingency_factor, "contingency_factor"),
+           required(&BranchArgs::protection_rating_factor, "protection_rating_factor"),
+           required(&BranchArgs::monitor_loading, "monitor_loading"), required(&BranchArgs::mttf, "mttf"),
+           required(&BranchArgs::mttr, "mttr"), required(&BranchArgs::build_status, "build_status"),
+           required(&BranchArgs::capex, "capex"), required(&BranchArgs::opex, "opex"),
+           required(&BranchArgs::cost, "cost_default", "cost"), required(&BranchArgs::device_type, "device_type"));
 }
 
 void bind_controllable_branch_parent() {
@@ -143,7 +154,45 @@ void bind_controllable_branch_parent() {
                      "Bus whose voltage the taps hold at `vset` in the mode `Vm`. None: the from bus.")
       .def_readwrite("tap_changer", &Branch::tap_changer,
                      "Positions of the tap changer (only stored): studies read `tap_module` and `tap_phase`.");
-  def_init(cls, "Constructor for ControllableBranchParent.", required(&ControllableBranchArgs::nt, "nt"), required(&ControllableBranchArgs::name, "name"), required(&ControllableBranchArgs::idtag, "idtag"), required(&ControllableBranchArgs::code, "code"), required(&ControllableBranchArgs::bus_from, "bus_from"), required(&ControllableBranchArgs::bus_to, "bus_to"), required(&ControllableBranchArgs::active, "active"), required(&ControllableBranchArgs::reducible, "reducible"), required(&ControllableBranchArgs::rate, "rate"), required(&ControllableBranchArgs::r, "r", "R"), required(&ControllableBranchArgs::x, "x", "X"), required(&ControllableBranchArgs::g, "g", "G"), required(&ControllableBranchArgs::b, "b", "B"), required(&ControllableBranchArgs::tap_module, "tap_module"), required(&ControllableBranchArgs::tap_module_max, "tap_module_max"), required(&ControllableBranchArgs::tap_module_min, "tap_module_min"), required(&ControllableBranchArgs::tap_phase, "tap_phase"), required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max"), required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min"), required(&ControllableBranchArgs::tolerance, "tolerance"), required(&ControllableBranchArgs::vset, "vset"), required(&ControllableBranchArgs::Pset, "Pset"), required(&ControllableBranchArgs::Qset, "Qset"), required(&ControllableBranchArgs::regulation_branch, "regulation_branch"), required(&ControllableBranchArgs::regulation_bus, "regulation_bus"), required(&ControllableBranchArgs::temp_base, "temp_base"), required(&ControllableBranchArgs::temp_oper, "temp_oper"), required(&ControllableBranchArgs::alpha, "alpha"), required(&ControllableBranchArgs::tap_module_control_mode, "tap_module_control_mode"), required(&ControllableBranchArgs::tap_phase_control_mode, "tap_phase_control_mode"), required(&ControllableBranchArgs::contingency_factor, "contingency_factor"), required(&ControllableBranchArgs::protection_rating_factor, "protection_rating_factor"), required(&ControllableBranchArgs::monitor_loading, "monitor_loading"), required(&ControllableBranchArgs::r0, "r0", "R0"), required(&ControllableBranchArgs::x0, "x0", "X0"), required(&ControllableBranchArgs::g0, "g0", "G0"), required(&ControllableBranchArgs::b0, "b0", "B0"), required(&ControllableBranchArgs::r2, "r2", "R2"), required(&ControllableBranchArgs::x2, "x2", "X2"), required(&ControllableBranchArgs::g2, "g2", "G2"), required(&ControllableBranchArgs::b2, "b2", "B2"), required(&ControllableBranchArgs::Cost, "Cost", "cost"), required(&ControllableBranchArgs::mttf, "mttf"), required(&ControllableBranchArgs::mttr, "mttr"), required(&ControllableBranchArgs::capex, "capex"), required(&ControllableBranchArgs::opex, "opex"), required(&ControllableBranchArgs::build_status, "build_status"), required(&ControllableBranchArgs::device_type, "device_type"), optional(&ControllableBranchArgs::tc_total_positions, "tc_total_positions", tap_changer_text::total_positions), optional(&ControllableBranchArgs::tc_neutral_position, "tc_neutral_position", tap_changer_text::neutral_position), optional(&ControllableBranchArgs::tc_normal_position, "tc_normal_position", tap_changer_text::normal_position), optional(&ControllableBranchArgs::tc_dV, "tc_dV", tap_changer_text::dV), optional(&ControllableBranchArgs::tc_asymmetry_angle, "tc_asymmetry_angle", tap_changer_text::asymmetry_angle), optional(&ControllableBranchArgs::tc_type, "tc_type", tap_changer_text::tc_type));
+  def_init(
+      cls, "Constructor for ControllableBranchParent.", required(&ControllableBranchArgs::nt, "nt"),
+      required(&ControllableBranchArgs::name, "name"), required(&ControllableBranchArgs::idtag, "idtag"),
+      required(&ControllableBranchArgs::code, "code"), required(&ControllableBranchArgs::bus_from, "bus_from"),
+      required(&ControllableBranchArgs::bus_to, "bus_to"), required(&ControllableBranchArgs::active, "active"),
+      required(&ControllableBranchArgs::reducible, "reducible"), required(&ControllableBranchArgs::rate, "rate"),
+      required(&ControllableBranchArgs::r, "r", "R"), required(&ControllableBranchArgs::x, "x", "X"),
+      required(&ControllableBranchArgs::g, "g", "G"), required(&ControllableBranchArgs::b, "b", "B"),
+      required(&ControllableBranchArgs::tap_module, "tap_module"),
+      required(&ControllableBranchArgs::tap_module_max, "tap_module_max"),
+      required(&ControllableBranchArgs::tap_module_min, "tap_module_min"),
+      required(&ControllableBranchArgs::tap_phase, "tap_phase"),
+      required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max"),
+      required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min"),
+      required(&ControllableBranchArgs::tolerance, "tolerance"), required(&ControllableBranchArgs::vset, "vset"),
+      required(&ControllableBranchArgs::Pset, "Pset"), required(&ControllableBranchArgs::Qset, "Qset"),
+      required(&ControllableBranchArgs::regulation_branch, "regulation_branch"),
+      required(&ControllableBranchArgs::regulation_bus, "regulation_bus"),
+      required(&ControllableBranchArgs::temp_base, "temp_base"),
+      required(&ControllableBranchArgs::temp_oper, "temp_oper"), required(&ControllableBranchArgs::alpha, "alpha"),
+      required(&ControllableBranchArgs::tap_module_control_mode, "tap_module_control_mode"),
+      required(&ControllableBranchArgs::tap_phase_control_mode, "tap_phase_control_mode"),
+      required(&ControllableBranchArgs::contingency_factor, "contingency_factor"),
+      required(&ControllableBranchArgs::protection_rating_factor, "protection_rating_factor"),
+      required(&ControllableBranchArgs::monitor_loading, "monitor_loading"),
+      required(&ControllableBranchArgs::r0, "r0", "R0"), required(&ControllableBranchArgs::x0, "x0", "X0"),
+      required(&ControllableBranchArgs::g0, "g0", "G0"), required(&ControllableBranchArgs::b0, "b0", "B0"),
+      required(&ControllableBranchArgs::r2, "r2", "R2"), required(&ControllableBranchArgs::x2, "x2", "X2"),
+      required(&ControllableBranchArgs::g2, "g2", "G2"), required(&ControllableBranchArgs::b2, "b2", "B2"),
+      required(&ControllableBranchArgs::Cost, "Cost", "cost"), required(&ControllableBranchArgs::mttf, "mttf"),
+      required(&ControllableBranchArgs::mttr, "mttr"), required(&ControllableBranchArgs::capex, "capex"),
+      required(&ControllableBranchArgs::opex, "opex"), required(&ControllableBranchArgs::build_status, "build_status"),
+      required(&ControllableBranchArgs::device_type, "device_type"),
+      optional(&ControllableBranchArgs::tc_total_positions, "tc_total_positions", tap_changer_text::total_positions),
+      optional(&ControllableBranchArgs::tc_neutral_position, "tc_neutral_position", tap_changer_text::neutral_position),
+      optional(&ControllableBranchArgs::tc_normal_position, "tc_normal_position", tap_changer_text::normal_position),
+      optional(&ControllableBranchArgs::tc_dV, "tc_dV", tap_changer_text::dV),
+      optional(&ControllableBranchArgs::tc_asymmetry_angle, "tc_asymmetry_angle", tap_changer_text::asymmetry_angle),
+      optional(&ControllableBranchArgs::tc_type, "tc_type", tap_changer_text::tc_type));
 }
 
 }  // namespace

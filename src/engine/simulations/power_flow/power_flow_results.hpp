@@ -96,8 +96,8 @@ class PowerFlowResults : public ResultsTemplate {
                &N::battery_p},
         Series{"battery_q", "battery_q", &P::battery_q, &G::nbatt, "Reactive-power output of battery units (MVAr).",
                &N::battery_q},
-        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nshunt, "Reactive power that each shunt draws (MVAr): negative for a capacitor.",
-               &N::shunt_q},
+        Series{"shunt_q", "shunt_q", &P::shunt_q, &G::nshunt,
+               "Reactive power that each shunt draws (MVAr): negative for a capacitor.", &N::shunt_q},
     };
   }
 
