@@ -275,10 +275,10 @@ def test_the_log_names_contingencies_that_change_nothing(method):
     np.testing.assert_allclose(results.Sf.real, [[30, 10], [30, 10], [30, 10], [20, 10]])
     named = [device for device, _ in warnings_about("changes nothing", results)]
     assert named == [device.get_idtag() for device in (grid.lines[0], grid.buses[1], grid.current_injections[0])]
-    assert not warnings_about("Nobody studies", results)
+    assert not warnings_about("is not studied", results)
     grid.contingency_groups = grid.contingency_groups[:4]
     results = pz.run_contingencies_at(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
-    assert warnings_about("Nobody studies", results) == [(grid.lines[1].get_idtag(), "")]
+    assert warnings_about("is not studied", results) == [(grid.lines[1].get_idtag(), "")]
 
 
 @METHODS
