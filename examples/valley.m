@@ -30,3 +30,10 @@ mpc.gencost = [
 	2	0	0	2	40	0;
 	2	0	0	2	75	0;
 ];
+
+mpc.bus_name = {
+	'Dam';
+	'Gasworks';
+	'Town';
+	'Village';
+};
