@@ -65,7 +65,8 @@ void def_fault(Class& cls) {
 
 /// The settings of a tap changer, which several constructors take.
 namespace tap_changer_text {
-inline constexpr const char* total_positions = "Number of tap positions.";
+inline constexpr const char* total_positions =
+    "Number of tap positions (only stored): studies read `tap_module` and `tap_phase`.";
 inline constexpr const char* neutral_position = "Position without any deviation, counted from 0.";
 inline constexpr const char* normal_position = "Position in normal operation, counted from 0 (only stored).";
 inline constexpr const char* dV = "Change of the voltage from one position to the next (pu).";

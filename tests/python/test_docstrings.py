@@ -66,7 +66,7 @@ def test_arguments_have_names():
 
 def test_units_are_those_of_the_engine():
     line = pz.Line.__init__.__doc__
-    assert "**R** (pu)" in line and "**B** (pu)" in line and "(MVA)" in line
+    assert "resistance of the whole branch (pu)" in line and "Rating (MVA" in line
     assert "Ω/km" not in line and "kA" not in line
     assert "MW/deg" in pz.HvdcLine.angle_droop.__doc__
     assert "(rad)" in pz.PowerFlowResults.tap_angle.__doc__
