@@ -228,12 +228,12 @@ void bind_transformer_nw() {
           py::arg("bus") = py::none(),
           "Replace a winding.\n\n:param index: Place of the winding, from 0.\n:param winding: The new winding.\n:param "
           "bus: Its bus; by default the one it starts from.")
-      .def("add_winding", &TransformerNW::add_winding, py::arg("bus") = py::none(), py::arg("winding") = py::none(),
-           py::arg("w_idtag") = "", py::arg("nominal_voltage") = -1.0, py::arg("nominal_power") = 0.0,
-           "Add a winding, and return it.\n\n:param bus: Its bus.\n:param winding: The winding; without one it is made "
-           "of "
-           "the other values.\n:param w_idtag: Unique ID (generated if not provided).\n:param nominal_voltage: Rated "
-           "voltage (kV); by default that of the bus.\n:param nominal_power: Rated power (MVA).")
+      .def(
+          "add_winding", &TransformerNW::add_winding, py::arg("bus") = py::none(), py::arg("winding") = py::none(),
+          py::arg("w_idtag") = "", py::arg("nominal_voltage") = -1.0, py::arg("nominal_power") = 0.0,
+          "Add a winding, and return it.\n\n:param bus: Its bus.\n:param winding: The winding; without one it is made "
+          "of the other values.\n:param w_idtag: Unique ID (generated if not provided).\n:param nominal_voltage: Rated "
+          "voltage (kV); by default that of the bus.\n:param nominal_power: Rated power (MVA). 0: no limit.")
       .def("delete_winding", &TransformerNW::delete_winding, py::arg("index"),
            "Remove a winding, and return it.\n\n:param index: Place of the winding, from 0.")
       .def(
@@ -243,8 +243,7 @@ void bind_transformer_nw() {
       .def("fill_from_design_values", &TransformerNW::fill_from_design_values, py::arg("Pfe"), py::arg("I0"),
            py::arg("Sbase") = 100.0,
            "Set the open-circuit test and compute the windings anew.\n\n:param Pfe: Iron losses (kW).\n:param I0: "
-           "No-load "
-           "current (%).\n:param Sbase: Base power of the grid (MVA).");
+           "No-load current (%).\n:param Sbase: Base power of the grid (MVA).");
   def_init(cls, "Constructor for TransformerNW.", optional(&TransformerNWArgs::nt, "nt"),
            optional(&TransformerNWArgs::idtag, "idtag"), optional(&TransformerNWArgs::code, "code"),
            optional(&TransformerNWArgs::name, "name"), optional(&TransformerNWArgs::bus0, "bus0"),
