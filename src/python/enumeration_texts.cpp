@@ -209,7 +209,7 @@ const std::map<std::string_view, EnumerationText>& texts() {
             {"GroundedStar", "Star with its centre on the ground."},
             {"FloatingStar", "Star whose centre is connected to nothing else."},
             {"NeutralStar", "Star with its centre on the neutral conductor."},
-            {"Delta", "Between the phases."},
+            {"Delta", "Between the phases: what stands for A lies between A and B."},
         }}},
       {"ActionType",
        {"",

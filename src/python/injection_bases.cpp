@@ -11,21 +11,27 @@ namespace {
 struct Number {
   using Value = double;
   const char* name;
-  const char* doc;
 };
 
 /// Binds the constructor of a base: the arguments that all injections share, and the numbers of its own.
 template <typename Class, std::same_as<Number>... Numbers>
-void def_base_init(Class& cls, const std::string& class_name, const std::string& device, Numbers... numbers) {
+void def_base_init(Class& cls, const std::string& class_name, Numbers... numbers) {
   using Device = typename Class::type;
-  std::string doc = "Constructor for " + class_name + ".\n\n:param nt: Number of timesteps\n:param name: Name of the " +
-                    device + "\n:param idtag: ID tag for the " + device + "\n:param code: Code for the " + device +
-                    "\n:param bus: Associated bus\n:param active: Active state";
-  ((doc += std::string("\n:param ") + numbers.name + ": " + numbers.doc), ...);
-  doc +=
-      "\n:param cost: Cost profile\n:param mttf: Mean time to failure\n:param mttr: Mean time to repair"
-      "\n:param capex: Capital expenditure\n:param opex: Operational expenditure\n:param build_status: Build status"
-      "\n:param device_type: Device type";
+  const std::string doc = constructor_doc(cls, "Constructor for " + class_name + ".",
+                                          {{"nt"},
+                                           {"name"},
+                                           {"idtag"},
+                                           {"code"},
+                                           {"bus"},
+                                           {"active"},
+                                           {numbers.name}...,
+                                           {"cost"},
+                                           {"mttf"},
+                                           {"mttr"},
+                                           {"capex"},
+                                           {"opex"},
+                                           {"build_status"},
+                                           {"device_type"}});
   cls.def(py::init([](std::size_t nt, std::string name, std::string idtag, std::string code, std::shared_ptr<Bus> bus,
                       bool active, typename Numbers::Value... values, double cost, double mttf, double mttr,
                       double capex, double opex, BuildStatus build_status, DeviceType device_type) {
@@ -41,61 +47,55 @@ void def_base_init(Class& cls, const std::string& class_name, const std::string&
 
 void bind_injection_parent() {
   auto cls = declared<InjectionParent>();
-  def_base_init(cls, "InjectionParent", "injection device");
-  def_series(cls, "active", &InjectionParent::active, "The active state profile.", "Set the active state value.");
-  def_series(cls, "cost", &InjectionParent::cost, "The cost profile.", "Set the cost value.");
-  cls.def_readwrite("bus", &InjectionParent::bus, "The associated bus.")
-      .def_readwrite("mttf", &InjectionParent::mttf, "Mean time to failure.")
-      .def_readwrite("mttr", &InjectionParent::mttr, "Mean time to repair.")
-      .def_readwrite("capex", &InjectionParent::capex, "Capital expenditure.")
-      .def_readwrite("opex", &InjectionParent::opex, "Operational expenditure.")
-      .def_readwrite("build_status", &InjectionParent::build_status, "Build status of the injection device.")
-      .def_readwrite("facility", &InjectionParent::facility, "Associated facility.")
-      .def_readwrite("technologies", &InjectionParent::technologies, "Associated technologies.");
-}
-
-/// Binds a series whose texts follow from what it holds ("active power") and its unit.
-template <typename Class, typename Owner>
-void def_quantity(Class& cls, const char* name, Profile<double> Owner::* series, std::string quantity,
-                  const std::string& unit) {
-  std::string sentence = quantity;
-  sentence[0] = static_cast<char>(std::toupper(sentence[0]));
-  const std::string doc = sentence + " profile (" + unit + ").\n\n:getter: Get the " + quantity +
-                          " profile.\n:setter: Set the " + quantity + " profile.";
-  const std::string fill_doc = "Set the " + quantity + " value.\n\n:param val: " + sentence + " value (" + unit + ").";
-  def_series(cls, name, series, doc.c_str(), fill_doc.c_str());
+  def_series(cls, "active", &InjectionParent::active, "Whether the device is in service.");
+  def_series(
+      cls, "cost", &InjectionParent::cost,
+      "What a MWh costs that the device should draw or feed in and doesn't; of a `Generator`, one that it gives.");
+  cls.def_readwrite("bus", &InjectionParent::bus, "Bus that the device is connected to. None: it is out of service.")
+      .def_readwrite("mttf", &InjectionParent::mttf, "Mean time to failure (h, only stored).")
+      .def_readwrite("mttr", &InjectionParent::mttr, "Mean time to repair (h, only stored).")
+      .def_readwrite(
+          "capex", &InjectionParent::capex,
+          "What building the device costs. Expansion planning reads that of generators; it is only stored for others.")
+      .def_readwrite("opex", &InjectionParent::opex, "What a year of operation costs (only stored).")
+      .def_readwrite("build_status", &InjectionParent::build_status, text_of_property(cls, "build_status").c_str())
+      .def_readwrite("facility", &InjectionParent::facility, "Site that the device belongs to (only stored), or None.")
+      .def_readwrite("technologies", &InjectionParent::technologies,
+                     "Technologies with their shares. Results add up the power of generators and batteries by them, "
+                     "and curtailment chooses generators by them.");
+  def_base_init(cls, "InjectionParent");
 }
 
 void bind_load_parent() {
   auto cls = declared<LoadParent>();
-  def_base_init(cls, "LoadParent", "load", Number{"P", "Active power (MW)"}, Number{"Q", "Reactive power (MVAr)"});
-  def_quantity(cls, "P", &LoadParent::P, "active power", "MW");
-  def_quantity(cls, "Q", &LoadParent::Q, "reactive power", "MVAr");
+  def_series(cls, "P", &LoadParent::P,
+             "Active power (MW). A load draws it, a static generator or an external grid feeds it in.");
+  def_series(cls, "Q", &LoadParent::Q,
+             "Reactive power (MVAr). A load draws it, a static generator or an external grid feeds it in.");
+  def_base_init(cls, "LoadParent", Number{"P"}, Number{"Q"});
 }
 
 void bind_shunt_parent() {
   auto cls = declared<ShuntParent>();
-  def_base_init(cls, "ShuntParent", "shunt", Number{"G", "Positive conductance (MW @ v=1 p.u.)"},
-                Number{"B", "Positive susceptance (MVAr @ v=1 p.u.)"},
-                Number{"G0", "Zero-sequence conductance (MW @ v=1 p.u.)"},
-                Number{"B0", "Zero-sequence susceptance (MVAr @ v=1 p.u.)"});
-  def_quantity(cls, "G", &ShuntParent::G, "positive conductance", "MW @ v=1 p.u.");
-  def_quantity(cls, "B", &ShuntParent::B, "positive susceptance", "MVAr @ v=1 p.u.");
-  def_quantity(cls, "G0", &ShuntParent::G0, "zero-sequence conductance", "MW @ v=1 p.u.");
-  def_quantity(cls, "B0", &ShuntParent::B0, "zero-sequence susceptance", "MVAr @ v=1 p.u.");
-  cls.def_readwrite("conn", &ShuntParent::conn, "Three-phase connection.")
-      .def_readonly("Ga", &ShuntParent::Ga, "Conductance profile of phase A (MW @ v=1 p.u.).")
-      .def_readonly("Gb", &ShuntParent::Gb, "Conductance profile of phase B (MW @ v=1 p.u.).")
-      .def_readonly("Gc", &ShuntParent::Gc, "Conductance profile of phase C (MW @ v=1 p.u.).")
-      .def_readonly("Ba", &ShuntParent::Ba, "Susceptance profile of phase A (MVAr @ v=1 p.u.).")
-      .def_readonly("Bb", &ShuntParent::Bb, "Susceptance profile of phase B (MVAr @ v=1 p.u.).")
-      .def_readonly("Bc", &ShuntParent::Bc, "Susceptance profile of phase C (MVAr @ v=1 p.u.).");
-  def_fill(cls, "set_Ga_val", &ShuntParent::Ga);
-  def_fill(cls, "set_Gb_val", &ShuntParent::Gb);
-  def_fill(cls, "set_Gc_val", &ShuntParent::Gc);
-  def_fill(cls, "set_Ba_val", &ShuntParent::Ba);
-  def_fill(cls, "set_Bb_val", &ShuntParent::Bb);
-  def_fill(cls, "set_Bc_val", &ShuntParent::Bc);
+  def_series(cls, "G", &ShuntParent::G, "Conductance: what the shunt draws (MW at 1 per unit).");
+  def_series(cls, "B", &ShuntParent::B, "Susceptance (MVAr at 1 per unit): positive for a capacitor, which feeds in.");
+  def_series(cls, "G0", &ShuntParent::G0, "Zero-sequence conductance (MW at 1 per unit, only stored).");
+  def_series(cls, "B0", &ShuntParent::B0, "Zero-sequence susceptance (MVAr at 1 per unit, only stored).");
+  const auto def_phase = [&](const std::string& name, auto series, const std::string& text) {
+    const std::string doc = text + " Where `G` and `B` of all phases are 0, each has a third of the whole.";
+    cls.def_readonly(name.c_str(), series, doc.c_str());
+    def_fill(cls, ("set_" + name + "_val").c_str(), series);
+  };
+  def_phase("Ga", &ShuntParent::Ga, "Conductance of phase A (MW at 1 per unit).");
+  def_phase("Gb", &ShuntParent::Gb, "Conductance of phase B (MW at 1 per unit).");
+  def_phase("Gc", &ShuntParent::Gc, "Conductance of phase C (MW at 1 per unit).");
+  def_phase("Ba", &ShuntParent::Ba, "Susceptance of phase A (MVAr at 1 per unit).");
+  def_phase("Bb", &ShuntParent::Bb, "Susceptance of phase B (MVAr at 1 per unit).");
+  def_phase("Bc", &ShuntParent::Bc, "Susceptance of phase C (MVAr at 1 per unit).");
+  cls.def_readwrite("conn", &ShuntParent::conn,
+                    "How the phases are connected. Three-phase power flows alone look at it.")
+      .def_readwrite("cost", &ShuntParent::cost, "Price (only stored): no study counts a cost of shunts.");
+  def_base_init(cls, "ShuntParent", Number{"G"}, Number{"B"}, Number{"G0"}, Number{"B0"});
 }
 
 }  // namespace

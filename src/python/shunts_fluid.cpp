@@ -12,126 +12,131 @@ namespace {
 
 void bind_shunt() {
   auto cls = declared<Shunt>();
-  def_init(cls, "Constructor for Shunt.", required(&ShuntArgs::nt, "nt", "Number of simulation timesteps."),
-           optional(&ShuntArgs::bus, "bus", "Pointer to the connected bus (may be *None*)."),
-           optional(&ShuntArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
-           optional(&ShuntArgs::idtag, "idtag"), optional(&ShuntArgs::code, "code"),
-           optional(&ShuntArgs::G, "G",
-                    "Positive-sequence shunt conductance and susceptance (MW / MVAr at rated voltage).", "G/B"),
-           optional(&ShuntArgs::B, "B"),
-           optional(&ShuntArgs::active, "active", "Whether the shunt is energised in the base case."),
-           optional(&ShuntArgs::mttf, "mttf", "Mean time to failure / repair (h).", "mttf/mttr"),
-           optional(&ShuntArgs::mttr, "mttr"),
-           optional(&ShuntArgs::G0, "G0", "Zero-sequence conductance and susceptance (MW / MVAr at rated voltage).",
-                    "G0/B0"),
-           optional(&ShuntArgs::B0, "B0"),
-           optional(&ShuntArgs::capex, "capex", "Capital and annual operating expenditure.", "capex/opex"),
-           optional(&ShuntArgs::opex, "opex"),
-           optional(&ShuntArgs::build_status, "build_status", "Construction / service status enumeration."));
+  def_init(cls, "Constructor for Shunt.", required(&ShuntArgs::nt, "nt"), optional(&ShuntArgs::bus, "bus"),
+           optional(&ShuntArgs::name, "name"), optional(&ShuntArgs::idtag, "idtag"), optional(&ShuntArgs::code, "code"),
+           optional(&ShuntArgs::G, "G"), optional(&ShuntArgs::B, "B"), optional(&ShuntArgs::active, "active"),
+           optional(&ShuntArgs::mttf, "mttf"), optional(&ShuntArgs::mttr, "mttr"), optional(&ShuntArgs::G0, "G0"),
+           optional(&ShuntArgs::B0, "B0"), optional(&ShuntArgs::capex, "capex"), optional(&ShuntArgs::opex, "opex"),
+           optional(&ShuntArgs::build_status, "build_status"));
 }
 
 void bind_controllable_shunt() {
   auto cls = declared<ControllableShunt>();
-  def_init(
-      cls, "Constructor for ControllableShunt.",
-      required(&ControllableShuntArgs::nt, "nt", "Number of simulation timesteps."),
-      optional(&ControllableShuntArgs::bus, "bus", "Pointer to the connected AC bus (may be *None*)."),
-      optional(&ControllableShuntArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
-      optional(&ControllableShuntArgs::idtag, "idtag"), optional(&ControllableShuntArgs::code, "code"),
-      optional(&ControllableShuntArgs::number_of_steps, "number_of_steps", "Total discrete tap/step positions."),
-      optional(&ControllableShuntArgs::step, "step", "Steps that are switched in."),
-      optional(&ControllableShuntArgs::g_per_step, "g_per_step",
-               "Conductance / susceptance added **per step** (MW / MVAr at rated voltage).", "g_per_step / b_per_step"),
-      optional(&ControllableShuntArgs::b_per_step, "b_per_step"),
-      optional(&ControllableShuntArgs::Cost, "Cost", "Linear cost coefficient for reactive-power support."),
-      optional(&ControllableShuntArgs::active, "active", "Whether the device is energised in the base case."),
-      optional(
-          &ControllableShuntArgs::G, "G",
-          "Positive-sequence shunt conductance / susceptance (MW / MVAr at rated voltage) in place of that of `step`.",
-          "G/B"),
-      optional(&ControllableShuntArgs::B, "B"),
-      optional(&ControllableShuntArgs::G0, "G0",
-               "Zero-sequence conductance / susceptance (MW / MVAr at rated voltage).", "G0/B0"),
-      optional(&ControllableShuntArgs::B0, "B0"),
-      optional(&ControllableShuntArgs::vset, "vset", "Voltage set-point for control (pu)."),
-      optional(&ControllableShuntArgs::vmin, "vmin"), optional(&ControllableShuntArgs::vmax, "vmax"),
-      optional(&ControllableShuntArgs::mttf, "mttf", "Mean time to failure / repair (h).", "mttf/mttr"),
-      optional(&ControllableShuntArgs::mttr, "mttr"),
-      optional(&ControllableShuntArgs::capex, "capex", "Capital and annual operating expenditure.", "capex/opex"),
-      optional(&ControllableShuntArgs::opex, "opex"),
-      optional(&ControllableShuntArgs::control_bus, "control_bus", "Bus whose voltage is regulated (may equal *bus*)."),
-      optional(&ControllableShuntArgs::control_mode, "control_mode"),
-      optional(&ControllableShuntArgs::build_status, "build_status", "Construction / service status enumeration."),
-      optional(&ControllableShuntArgs::g1, "g1"), optional(&ControllableShuntArgs::g2, "g2"),
-      optional(&ControllableShuntArgs::g3, "g3"), optional(&ControllableShuntArgs::b1, "b1"),
-      optional(&ControllableShuntArgs::b2, "b2"), optional(&ControllableShuntArgs::b3, "b3"),
-      optional(&ControllableShuntArgs::gmin, "gmin"), optional(&ControllableShuntArgs::gmax, "gmax"),
-      optional(&ControllableShuntArgs::bmin, "bmin"), optional(&ControllableShuntArgs::bmax, "bmax"));
-  def_series(cls, "step", &ControllableShunt::step, "Current step.", "Set step value.");
-  def_series(cls, "control_bus", &ControllableShunt::control_bus, "Control bus.", "Set control bus value.");
-  def_fill(cls, "set_vset_val", &ControllableShunt::Vset, "Set voltage setpoint value.");
-  cls.def_readwrite("control_mode", &ControllableShunt::control_mode, "Shunt control mode.")
-      .def_readwrite("g_steps", &ControllableShunt::g_steps, "Conductance steps.")
-      .def_readwrite("b_steps", &ControllableShunt::b_steps, "Susceptance steps.")
-      .def_readwrite("Vset", &ControllableShunt::Vset, "Voltage setpoint.")
-      .def_readwrite("Vmin", &ControllableShunt::Vmin, "minimum voltage to control when in discrete mode.")
-      .def_readwrite("Vmax", &ControllableShunt::Vmax, "Maximum voltage to control when in discrete mode.")
-      .def_readwrite("Vax", &ControllableShunt::Vmax, "Backward-compatible alias for Vmax.")
-      .def_readwrite("gmin", &ControllableShunt::gmin, "Smallest conductance (MW @ v=1 p.u., only stored).")
-      .def_readwrite("gmax", &ControllableShunt::gmax, "Largest conductance (MW @ v=1 p.u., only stored).")
-      .def_readwrite("G1", &ControllableShunt::G1, "Conductance profile of phase A (MW @ v=1 p.u., only stored).")
-      .def_readwrite("G2", &ControllableShunt::G2, "Conductance profile of phase B (MW @ v=1 p.u., only stored).")
-      .def_readwrite("G3", &ControllableShunt::G3, "Conductance profile of phase C (MW @ v=1 p.u., only stored).")
-      .def_readwrite("B1", &ControllableShunt::B1, "Susceptance profile of phase A (MVAr @ v=1 p.u., only stored).")
-      .def_readwrite("B2", &ControllableShunt::B2, "Susceptance profile of phase B (MVAr @ v=1 p.u., only stored).")
-      .def_readwrite("B3", &ControllableShunt::B3, "Susceptance profile of phase C (MVAr @ v=1 p.u., only stored).")
+  def_series(cls, "step", &ControllableShunt::step,
+             "Steps that are switched in; 0: the bank is off. In the mode *Discrete* a power flow begins there.");
+  def_series(cls, "control_bus", &ControllableShunt::control_bus,
+             "Bus whose voltage the shunt holds in the mode *Continuous*. None: its own.");
+  def_fill(cls, "set_vset_val", &ControllableShunt::Vset);
+  cls.def_readwrite("control_mode", &ControllableShunt::control_mode,
+                    "How the shunt holds a voltage: continuously, in steps, or not at all.")
+      .def_readwrite("G", &ControllableShunt::G,
+                     "Conductance (MW at 1 per unit). Where `G` or `B` isn't 1e-20, both count in place of `step`.")
+      .def_readwrite("B", &ControllableShunt::B,
+                     "Susceptance (MVAr at 1 per unit): positive for a capacitor. Where `G` or `B` isn't 1e-20, both "
+                     "count in place of `step`.")
+      .def_readwrite("g_steps", &ControllableShunt::g_steps,
+                     "Whole conductance with 1, 2 and more steps switched in (MW at 1 per unit).")
+      .def_readwrite("b_steps", &ControllableShunt::b_steps,
+                     "Whole susceptance with 1, 2 and more steps switched in (MVAr at 1 per unit): positive for a "
+                     "capacitor.")
+      .def_readwrite("Vset", &ControllableShunt::Vset, "Voltage that the shunt holds in the mode *Continuous* (pu).")
+      .def_readwrite("Vmin", &ControllableShunt::Vmin,
+                     "Lowest voltage that the shunt leaves at its bus in the mode *Discrete* (pu).")
+      .def_readwrite("Vmax", &ControllableShunt::Vmax,
+                     "Highest voltage that the shunt leaves at its bus in the mode *Discrete* (pu).")
+      .def_readwrite("Vax", &ControllableShunt::Vmax, "Another name of `Vmax`.")
+      .def_readwrite("gmin", &ControllableShunt::gmin, "Smallest conductance (MW at 1 per unit, only stored).")
+      .def_readwrite("gmax", &ControllableShunt::gmax, "Largest conductance (MW at 1 per unit, only stored).")
+      .def_readwrite("G1", &ControllableShunt::G1,
+                     "Conductance of phase A (MW at 1 per unit, only stored): `Ga` counts.")
+      .def_readwrite("G2", &ControllableShunt::G2,
+                     "Conductance of phase B (MW at 1 per unit, only stored): `Gb` counts.")
+      .def_readwrite("G3", &ControllableShunt::G3,
+                     "Conductance of phase C (MW at 1 per unit, only stored): `Gc` counts.")
+      .def_readwrite("B1", &ControllableShunt::B1,
+                     "Susceptance of phase A (MVAr at 1 per unit, only stored): `Ba` counts.")
+      .def_readwrite("B2", &ControllableShunt::B2,
+                     "Susceptance of phase B (MVAr at 1 per unit, only stored): `Bb` counts.")
+      .def_readwrite("B3", &ControllableShunt::B3,
+                     "Susceptance of phase C (MVAr at 1 per unit, only stored): `Bc` counts.")
       .def_property("bmin", &ControllableShunt::get_bmin, &ControllableShunt::set_bmin,
-                    "Smallest susceptance (MVAr @ v=1 p.u.). 0 means that of the steps.")
+                    "Smallest susceptance in the mode *Continuous* (MVAr at 1 per unit). 0: the smallest of `b_steps`, "
+                    "so that a capacitor bank is never off.")
       .def_property("bmax", &ControllableShunt::get_bmax, &ControllableShunt::set_bmax,
-                    "Largest susceptance (MVAr @ v=1 p.u.). 0 means that of the steps.")
-      .def("get_bmin", &ControllableShunt::get_bmin, "Get minimum susceptance.")
-      .def("get_bmax", &ControllableShunt::get_bmax, "Get maximum susceptance.");
+                    "Largest susceptance in the mode *Continuous* (MVAr at 1 per unit). 0: the largest of `b_steps`.")
+      .def("get_bmin", &ControllableShunt::get_bmin, "Get `bmin`.")
+      .def("get_bmax", &ControllableShunt::get_bmax, "Get `bmax`.");
+  def_init(
+      cls, "Constructor for ControllableShunt.", required(&ControllableShuntArgs::nt, "nt"),
+      optional(&ControllableShuntArgs::bus, "bus"), optional(&ControllableShuntArgs::name, "name"),
+      optional(&ControllableShuntArgs::idtag, "idtag"), optional(&ControllableShuntArgs::code, "code"),
+      optional(&ControllableShuntArgs::number_of_steps, "number_of_steps", "Number of steps, which are all alike."),
+      optional(&ControllableShuntArgs::step, "step"),
+      optional(&ControllableShuntArgs::g_per_step, "g_per_step", "Conductance of each step (MW at 1 per unit)."),
+      optional(&ControllableShuntArgs::b_per_step, "b_per_step",
+               "Susceptance of each step (MVAr at 1 per unit): positive for a capacitor."),
+      optional(&ControllableShuntArgs::Cost, "Cost", "cost"), optional(&ControllableShuntArgs::active, "active"),
+      optional(&ControllableShuntArgs::G, "G"), optional(&ControllableShuntArgs::B, "B"),
+      optional(&ControllableShuntArgs::G0, "G0"), optional(&ControllableShuntArgs::B0, "B0"),
+      optional(&ControllableShuntArgs::vset, "vset", "Vset"), optional(&ControllableShuntArgs::vmin, "vmin", "Vmin"),
+      optional(&ControllableShuntArgs::vmax, "vmax", "Vmax"), optional(&ControllableShuntArgs::mttf, "mttf"),
+      optional(&ControllableShuntArgs::mttr, "mttr"), optional(&ControllableShuntArgs::capex, "capex"),
+      optional(&ControllableShuntArgs::opex, "opex"), optional(&ControllableShuntArgs::control_bus, "control_bus"),
+      optional(&ControllableShuntArgs::control_mode, "control_mode"),
+      optional(&ControllableShuntArgs::build_status, "build_status"), optional(&ControllableShuntArgs::g1, "g1", "G1"),
+      optional(&ControllableShuntArgs::g2, "g2", "G2"), optional(&ControllableShuntArgs::g3, "g3", "G3"),
+      optional(&ControllableShuntArgs::b1, "b1", "B1"), optional(&ControllableShuntArgs::b2, "b2", "B2"),
+      optional(&ControllableShuntArgs::b3, "b3", "B3"), optional(&ControllableShuntArgs::gmin, "gmin"),
+      optional(&ControllableShuntArgs::gmax, "gmax"), optional(&ControllableShuntArgs::bmin, "bmin"),
+      optional(&ControllableShuntArgs::bmax, "bmax"));
 }
 
 void bind_fluid_node() {
   auto cls = declared<FluidNode>();
-  def_init(cls, "Constructor for FluidNode.", optional(&FluidNodeArgs::nt, "nt", "Number of simulation timesteps."),
-           optional(&FluidNodeArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
-           optional(&FluidNodeArgs::idtag, "idtag"), optional(&FluidNodeArgs::code, "code"),
-           optional(&FluidNodeArgs::min_level, "min_level", "Limits of the level (hm³).", "min_level/max_level"),
-           optional(&FluidNodeArgs::max_level, "max_level"),
-           optional(&FluidNodeArgs::min_soc, "min_soc", "Limits of the state of charge (0-1).", "min_soc/max_soc"),
-           optional(&FluidNodeArgs::max_soc, "max_soc"),
-           optional(&FluidNodeArgs::current_level, "current_level", "Level at the start (hm³)."),
-           optional(&FluidNodeArgs::spillage_cost, "spillage_cost", "Cost of spilled fluid (per m³/s)."),
-           optional(&FluidNodeArgs::inflow, "inflow", "Natural inflow (m³/s)."),
-           optional(&FluidNodeArgs::bus, "bus", "Bus that belongs to the node."),
-           optional(&FluidNodeArgs::build_status, "build_status", "Construction / service status enumeration."),
-           optional(&FluidNodeArgs::color, "color", "Color in diagrams."));
-  cls.def_readwrite("min_level", &FluidNode::min_level, "Lowest level (hm³).")
-      .def_readwrite("max_level", &FluidNode::max_level, "Highest level (hm³).")
-      .def_readwrite("min_soc", &FluidNode::min_soc, "Profile of the lowest state of charge (0-1).")
-      .def_readwrite("max_soc", &FluidNode::max_soc, "Profile of the highest state of charge (0-1).")
-      .def_readwrite("initial_level", &FluidNode::initial_level, "Level at the start (hm³).")
-      .def_readwrite("spillage_cost", &FluidNode::spillage_cost, "Profile of the cost of spilled fluid (per m³/s).")
-      .def_readwrite("inflow", &FluidNode::inflow, "Profile of the natural inflow (m³/s).")
-      .def_readwrite("bus", &FluidNode::bus, "Bus that belongs to the node.")
-      .def_readwrite("color", &FluidNode::color, "Color in diagrams.");
+  cls.def_readwrite("min_level", &FluidNode::min_level,
+                    "Lowest level (hm³). Studies keep to `min_soc`, and the log tells where that allows less.")
+      .def_readwrite("max_level", &FluidNode::max_level,
+                     "Level of the full node, to which `min_soc` and `max_soc` refer (hm³).")
+      .def_readwrite("min_soc", &FluidNode::min_soc, "Lowest level, as a fraction of `max_level` (0-1).")
+      .def_readwrite("max_soc", &FluidNode::max_soc, "Highest level, as a fraction of `max_level` (0-1).")
+      .def_readwrite("initial_level", &FluidNode::initial_level, "Level before the first step (hm³).")
+      .def_readwrite("spillage_cost", &FluidNode::spillage_cost, "What it costs to spill 1 m³/s for an hour.")
+      .def_readwrite("inflow", &FluidNode::inflow, "Natural inflow (m³/s).")
+      .def_readwrite("bus", &FluidNode::bus, "Bus that belongs to the node (only stored), or None.")
+      .def_readwrite("color", &FluidNode::color, "Color in diagrams (only stored).");
   def_fill(cls, "set_min_soc", &FluidNode::min_soc);
   def_fill(cls, "set_max_soc", &FluidNode::max_soc);
   def_fill(cls, "set_spillage_cost", &FluidNode::spillage_cost);
   def_fill(cls, "set_inflow", &FluidNode::inflow);
+  def_init(cls, "Constructor for FluidNode.", optional(&FluidNodeArgs::nt, "nt"),
+           optional(&FluidNodeArgs::name, "name"), optional(&FluidNodeArgs::idtag, "idtag"),
+           optional(&FluidNodeArgs::code, "code"), optional(&FluidNodeArgs::min_level, "min_level"),
+           optional(&FluidNodeArgs::max_level, "max_level"), optional(&FluidNodeArgs::min_soc, "min_soc"),
+           optional(&FluidNodeArgs::max_soc, "max_soc"),
+           optional(&FluidNodeArgs::current_level, "current_level", "initial_level"),
+           optional(&FluidNodeArgs::spillage_cost, "spillage_cost"), optional(&FluidNodeArgs::inflow, "inflow"),
+           optional(&FluidNodeArgs::bus, "bus"), optional(&FluidNodeArgs::build_status, "build_status"),
+           optional(&FluidNodeArgs::color, "color"));
 }
 
 void bind_fluid_injection_template() {
   auto cls = declared<FluidInjectionTemplate>();
-  cls.def_readwrite("active", &FluidInjectionTemplate::active, "Active profile of the unit.")
+  cls.def_readwrite("active", &FluidInjectionTemplate::active,
+                    "Whether the unit is in service (only stored): `active` of its generator counts.")
       .def_readwrite("efficiency", &FluidInjectionTemplate::efficiency,
                      "Efficiency between fluid and electric power (0-1).")
-      .def_readwrite("max_flow_rate", &FluidInjectionTemplate::max_flow_rate, "Largest flow (m³/s).")
-      .def_readwrite("plant", &FluidInjectionTemplate::plant, "Fluid node of the unit.")
-      .def_readwrite("generator", &FluidInjectionTemplate::generator, "Generator on the electrical side.")
-      .def_readwrite("facility", &FluidInjectionTemplate::facility, "Associated facility.");
+      .def_readwrite(
+          "max_flow_rate", &FluidInjectionTemplate::max_flow_rate,
+          "Flow at the full power of the generator, were the efficiency 1 (m³/s). A turbine takes "
+          "`max_flow_rate / efficiency` there, a pump or power-to-X unit gives `max_flow_rate * efficiency`.")
+      .def_readwrite("plant", &FluidInjectionTemplate::plant,
+                     "Node that a turbine takes fluid from, and a pump or power-to-X unit gives it to. None: studies "
+                     "leave the unit out.")
+      .def_readwrite("generator", &FluidInjectionTemplate::generator,
+                     "Generator on the electrical side. That of a pump or power-to-X unit draws power: `Pmin` is "
+                     "negative and `Pmax` 0. None: studies leave the unit out.")
+      .def_readwrite("facility", &FluidInjectionTemplate::facility,
+                     "Site that the unit belongs to (only stored), or None.");
   def_fill(cls, "set_active", &FluidInjectionTemplate::active);
 }
 
@@ -139,33 +144,27 @@ void bind_fluid_injection_template() {
 template <typename Unit>
 void bind_fluid_unit(const char* plant_name) {
   auto cls = declared<Unit>();
-  def_init(
-      cls, "Constructor for the unit.", optional(&FluidInjectionArgs::nt, "nt", "Number of simulation timesteps."),
-      optional(&FluidInjectionArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
-      optional(&FluidInjectionArgs::idtag, "idtag"), optional(&FluidInjectionArgs::code, "code"),
-      optional(&FluidInjectionArgs::efficiency, "efficiency", "Efficiency between fluid and electric power (0-1)."),
-      optional(&FluidInjectionArgs::max_flow_rate, "max_flow_rate", "Largest flow (m³/s)."),
-      optional(&FluidInjectionArgs::plant, plant_name, "Fluid node of the unit."),
-      optional(&FluidInjectionArgs::generator, "generator", "Generator on the electrical side."));
+  def_init(cls, "Constructor for the unit.", optional(&FluidInjectionArgs::nt, "nt"),
+           optional(&FluidInjectionArgs::name, "name"), optional(&FluidInjectionArgs::idtag, "idtag"),
+           optional(&FluidInjectionArgs::code, "code"), optional(&FluidInjectionArgs::efficiency, "efficiency"),
+           optional(&FluidInjectionArgs::max_flow_rate, "max_flow_rate"),
+           optional(&FluidInjectionArgs::plant, plant_name, "plant"),
+           optional(&FluidInjectionArgs::generator, "generator"));
 }
 
 void bind_fluid_path() {
   auto cls = declared<FluidPath>();
-  def_init(cls, "Constructor for FluidPath.",
-           optional(&FluidPathArgs::name, "name", "Readable name and identifiers.", "name/idtag/code"),
+  cls.def_readwrite("source", &FluidPath::source, "Node that the path begins at. None: studies leave the path out.")
+      .def_readwrite("target", &FluidPath::target, "Node that the path ends at. None: studies leave the path out.")
+      .def_readwrite("min_flow", &FluidPath::min_flow, "Smallest flow (m³/s): positive is from `source` to `target`.")
+      .def_readwrite("max_flow", &FluidPath::max_flow, "Largest flow (m³/s): positive is from `source` to `target`.")
+      .def_readwrite("color", &FluidPath::color, "Color in diagrams (only stored).")
+      .def_readwrite("locations", &FluidPath::locations, "Route on a map (only stored).");
+  def_init(cls, "Constructor for FluidPath.", optional(&FluidPathArgs::name, "name"),
            optional(&FluidPathArgs::idtag, "idtag"), optional(&FluidPathArgs::code, "code"),
-           optional(&FluidPathArgs::source, "source", "Fluid nodes at its ends.", "source/target"),
-           optional(&FluidPathArgs::target, "target"),
-           optional(&FluidPathArgs::min_flow, "min_flow", "Limits of the flow (m³/s).", "min_flow/max_flow"),
-           optional(&FluidPathArgs::max_flow, "max_flow"),
-           optional(&FluidPathArgs::color, "color", "Color in diagrams."),
-           optional(&FluidPathArgs::build_status, "build_status", "Construction / service status enumeration."));
-  cls.def_readwrite("source", &FluidPath::source, "Fluid node that it comes from.")
-      .def_readwrite("target", &FluidPath::target, "Fluid node that it goes to.")
-      .def_readwrite("min_flow", &FluidPath::min_flow, "Smallest flow (m³/s).")
-      .def_readwrite("max_flow", &FluidPath::max_flow, "Largest flow (m³/s).")
-      .def_readwrite("color", &FluidPath::color, "Color in diagrams.")
-      .def_readwrite("locations", &FluidPath::locations, "Route of the path.");
+           optional(&FluidPathArgs::source, "source"), optional(&FluidPathArgs::target, "target"),
+           optional(&FluidPathArgs::min_flow, "min_flow"), optional(&FluidPathArgs::max_flow, "max_flow"),
+           optional(&FluidPathArgs::color, "color"), optional(&FluidPathArgs::build_status, "build_status"));
 }
 
 }  // namespace
