@@ -133,8 +133,9 @@ and the fault data are only stored.)");
   declare<HvdcLine, BranchParent>(m, "HvdcLine", R"(Transfer of a controlled power between two AC buses.
 
 The line sends `Pset` MW from `bus_from` to `bus_to`, and in the mode `type_0_free` `angle_droop` MW more for each degree
-between the buses. `Vset_f` and `Vset_t` are the voltages that its ends hold at the two buses, per unit. `length`,
-`loss_factor`, `dc_link_voltage` and the firing angles are only stored.)");
+between the buses. Optimal power flows choose the power themselves, unless `dispatchable` is false. `Vset_f` and `Vset_t` are
+the voltages that its ends hold at the two buses, per unit. `length`, `loss_factor`, `dc_link_voltage` and the firing angles
+are only stored.)");
   declare<SeriesReactance, BranchParent>(m, "SeriesReactance", R"(Series impedance between two buses.
 
 R and X are per unit on the grid's `Sbase` and the buses' nominal voltage, the rating is in MVA. The fault data are only
@@ -173,9 +174,11 @@ Impedances are per unit on the grid's `Sbase`. Studies take it for its series im
 are only stored.)");
   declare<Vsc, BranchParent>(m, "Vsc", R"(Voltage-source converter, from its DC bus to its AC bus.
 
-A converter has two controls. The value of one is in MW or MVAr where it controls a power, per unit where it controls a
-voltage, in degrees where it controls an angle. `alpha1`, `alpha2` and `alpha3` are the constant, linear and quadratic
-coefficients of the losses in the AC current, per unit on the grid's `Sbase`. `kdp` and `min_ac_voltage` are only stored.)");
+Two controls say what it does in a power flow; `ConverterControlType` names what each of them holds, and the unit. Optimal
+power flows choose the power themselves. They keep to the rating, a power flow only with the option `limit_i_vsc`.
+
+With the AC current I the losses are `alpha1 + alpha2 * I + alpha3 * I**2`, all per unit on the grid's `Sbase`. Give them: the
+defaults are those of a poor converter, which loses 21.5 % at I = 1.)");
 }
 
 void declare_injections(py::module_& m) {

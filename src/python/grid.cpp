@@ -69,7 +69,8 @@ A list that is read is a copy. Add devices with the methods, or assign a whole l
           "allocate. Defaults to 1.");
   cls.def_readonly("time_array", &Assets::time_array, R"(1-D NumPy array of time stamps used by the simulation.
 
-In seconds. They can't be set: a grid made in Python is hourly, one from an archive has those of its file.)");
+In seconds. They can't be set: a grid made in Python has an hour each, from 0 on; one from an archive has the Unix times
+of its file.)");
 #define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, word_for(#Class));
 #define FLUID_KIND(list, Class, singular, words) def_read_only_list(cls, #list, &Assets::list, word_for(#Class));
 #include "engine/grid/device_kinds.def"
@@ -88,18 +89,16 @@ void bind_multi_circuit(py::module_& m) {
 Its number of steps is that of its making; a grid from a MATPOWER or RAW file has one. They are an hour apart, but for
 those from an archive. Devices go into a longer grid list by list, with a value for every step in each of their series.
 `compile(grid).Sbase` tells the base power.)");
-  cls.def(py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
-            return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
-          }),
-          py::arg("nt") = 1, py::arg("name") = "", py::arg("Sbase") = 100.0, py::arg("fBase") = 50.0,
-          py::arg("idtag") = "",
-          "Constructor for MultiCircuit.\n\n:param nt:    Number of timesteps.\n:param name:  Human-readable circuit "
-          "name.\n:param Sbase: Base apparent power in **MVA** (default 100.0).\n:param fBase: Base frequency in "
-          "**Hz** (default 50.0).\n:param idtag: Stable unique identifier tag.");
-  cls.def("__str__", [](const MultiCircuit& grid) { return grid.name; }, "Return the circuit’s name.");
   cls.def(
-      "__repr__", [](const MultiCircuit& grid) { return grid.name; },
-      "Return the canonical string representation (alias of :py:meth:`__str__`).");
+      py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {
+        return MultiCircuit(nt, std::move(name), idtag, Sbase, fBase);
+      }),
+      py::arg("nt") = 1, py::arg("name") = "", py::arg("Sbase") = 100.0, py::arg("fBase") = 50.0, py::arg("idtag") = "",
+      "Constructor for MultiCircuit.\n\n:param nt: Number of time steps.\n:param name: Name of the grid.\n:param "
+      "Sbase: Base power (MVA).\n:param fBase: Frequency (Hz, only stored).\n:param idtag: Unique identifier. Empty: "
+      "it gets a new one.");
+  cls.def("__str__", [](const MultiCircuit& grid) { return grid.name; }, "Get the name of the grid.");
+  cls.def("__repr__", [](const MultiCircuit& grid) { return grid.name; }, "Get the name of the grid.");
 }
 
 }  // namespace
