@@ -153,9 +153,8 @@ void def_control(DeviceClass<Vsc>& cls, const std::string& control, Profile<Conv
   def("", mode, "What the control holds. The two controls of a converter hold different things.");
   def("_dev", device, "Bus whose voltage or angle the control looks at. None: the converter's own.");
   def("_val", val,
-      "Set point of the control: a power that is taken from the bus that the control names (MW or MVAr), a voltage "
-      "(pu) or an angle (deg). "
-      "With a droop it is the power at the voltage `" +
+      "Set point: a power that is taken from the bus that the control names (MW or MVAr), a voltage (pu) or an angle "
+      "(deg). With a droop it is the power at the voltage `" +
           control + "_droop_val`, per unit on `Sbase`.");
   def("_val_droop", val_droop,
       "Change of the voltage, in per cent, for which a droop changes the power by the whole rating. At a higher "

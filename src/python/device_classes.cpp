@@ -175,7 +175,7 @@ are only stored.)");
   declare<Vsc, BranchParent>(m, "Vsc", R"(Voltage-source converter, from its DC bus to its AC bus.
 
 Two controls say what it does in a power flow; `ConverterControlType` names what each of them holds, and the unit. Optimal
-power flows choose the power themselves. They keep to the rating, a power flow only with the option `limit_i_vsc`.
+power flows choose the power themselves, within the rating. A power flow keeps to it only with the option `limit_i_vsc`.
 
 With the AC current I the losses are `alpha1 + alpha2 * I + alpha3 * I**2`, all per unit on the grid's `Sbase`. Give them: the
 defaults are those of a poor converter, which loses 21.5 % at I = 1.)");
