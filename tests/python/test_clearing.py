@@ -137,12 +137,13 @@ def test_other_threads_go_on_while_the_search_runs():
 def test_ctrl_c_ends_the_search_and_its_threads(n_threads):
     threads = len(os.listdir("/proc/self/task"))
     before = signal.signal(signal.SIGALRM, signal.default_int_handler)
-    signal.setitimer(signal.ITIMER_REAL, 0.5)
+    signal.setitimer(signal.ITIMER_REAL, 0.1)
     start = time.monotonic()
     try:
         with pytest.raises(KeyboardInterrupt):
             pz.run_heuristic(**day(seed=1), max_iter=10**6, patience=10**6, n_threads=n_threads)
     finally:
+        signal.setitimer(signal.ITIMER_REAL, 0)
         signal.signal(signal.SIGALRM, before)
     assert time.monotonic() - start < 10  # a second on a machine that has nothing else to do
     assert len(os.listdir("/proc/self/task")) == threads
