@@ -80,7 +80,8 @@ void bind_circuit_records(py::module_& m) {
   bind_record<BranchParentData>(m, "BranchParentData",
                                 R"(What the elements between two buses have in common: an entry for each element.
 
-`F` and `T` are the positions of their buses, -1 for none. Ratings are in MVA, `mttf` and `mttr` in hours.)")
+`F` and `T` are the positions of their buses, -1 for none. Ratings are in MVA, `mttf` and `mttr` in hours;
+`overload_cost` is what a MWh beyond the rating costs.)")
       .def_property_readonly("C_branch_bus_f", &BranchParentData::C_branch_bus_f,
                              "Elements by buses: 1 where an element begins.")
       .def_property_readonly("C_branch_bus_t", &BranchParentData::C_branch_bus_t,
@@ -89,31 +90,36 @@ void bind_circuit_records(py::module_& m) {
       m, "PassiveBranchData", "Impedances and admittances of the branches, per unit: an entry for each branch.");
   bind_record<ActiveBranchData>(m, "ActiveBranchData", R"(Taps and set points of the branches: an entry for each branch.
 
-Tap magnitudes and set points are per unit, tap angles in rad.)")
+Tap magnitudes and set points are per unit, tap angles in rad. `Pset` and `Qset` count power into the branch at the end
+that the control names.)")
       .def_readwrite("any_pf_control", &ActiveBranchData::any_pf_control,
                      "Whether some branch or converter controls a power flow.");
   bind_record<HvdcData, BranchParentData>(m, "HvdcData", R"(The HVDC lines: an entry for each line.
 
-Powers are in MW and MVAr, `r` in Ω, `Vset_f` and `Vset_t` per unit, `Vnf` and `Vnt` in kV, `angle_droop` in MW/deg.)");
+`Pset` flows from `F` to `T`. Powers are in MW and MVAr, `r` in Ω, `Vset_f` and `Vset_t` per unit, `Vnf` and `Vnt` in kV,
+`angle_droop` in MW/deg.)");
   bind_record<VscData, BranchParentData>(m, "VscData", R"(The converters: an entry for each one. `F` is the DC side.
 
-The value of a control is in MW or MVAr, per unit or in degrees, by what it controls. `ysvs` is in MVAr at a voltage of
-1 per unit.)");
+The value of a control is in MW or MVAr, per unit or in degrees, by what it controls; with a voltage droop, power
+is per unit. `alpha1` to `alpha3` are losses per unit. `ysvs` is what is drawn at a voltage of 1 per unit, in MVAr.)");
 
   bind_record<GeneratorData>(m, "GeneratorData", R"(The generators: an entry for each one.
 
-Powers are in MW and MVAr, costs per MWh, times in hours, voltages and impedances per unit.)")
+Powers are in MW and MVAr, fed in where positive; times in hours, voltages and impedances per unit. An hour at P MW costs
+`cost_0` + `cost_1` P + `cost_2` P².)")
       .def_readwrite("name_to_idx", &GeneratorData::name_to_idx, "Position of each generator by its name.");
   bind_record<BatteryData, GeneratorData>(m, "BatteryData", R"(The batteries: an entry for each one.
 
-Energies are in MWh, states of charge and efficiencies fractions.)");
+Energies are in MWh, states of charge and efficiencies fractions (0-1).)");
   bind_record<LoadData>(m, "LoadData", R"(Loads and other devices of given power: an entry for each one.
 
-Demand is positive. The power `S`, the current `I` and the admittance `Y` are in MW + j MVAr, the latter two at a voltage
-of 1 per unit.)");
+The power `S`, the current `I` and the admittance `Y` are in MW + j MVAr, the latter two at a voltage of 1 per unit.
+What is drawn is positive, but for the imaginary parts of `I` and `Y`: there, what is fed in is. `cost` is that of a MWh
+not delivered.)");
   bind_record<ShuntData>(m, "ShuntData", R"(The shunts: an entry for each one.
 
-`Y` is in MW + j MVAr at a voltage of 1 per unit, `qmin` and `qmax` likewise, `vset` per unit.)");
+`Y` is in MW + j MVAr at a voltage of 1 per unit, `qmin` and `qmax` likewise: MW are drawn, MVAr fed in where positive.
+`vset` is per unit.)");
 }
 
 }  // namespace zelk

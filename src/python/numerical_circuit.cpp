@@ -27,8 +27,7 @@ void def_constructors(py::class_<Circuit>& cls) {
             return Circuit(sizes, Sbase, static_cast<int>(t_idx));
           }),
           "Make a circuit of so many buses, branches, HVDC lines, converters, loads, generators, batteries and shunts, "
-          "then "
-          "its base power (MVA) and its time step.");
+          "with this base power (MVA) and time step.");
   cls.def(py::init([](double Sbase, unsigned t_idx, const BusData& buses, const ActiveBranchData& active_branches,
                       const PassiveBranchData& passive_branches, const HvdcData& hvdc, const VscData& vsc,
                       const GeneratorData& generators, const BatteryData& batteries, const LoadData& loads,
@@ -64,7 +63,8 @@ void def_islands(py::class_<Circuit>& cls) {
   cls.def("get_adjacency", &Circuit::get_adjacency, py::arg("consider_hvdc_as_island_links"),
           "Get a matrix, buses by buses, of how many elements join two buses; on the diagonal, how many end at each.")
       .def("process_reducible_branches", &Circuit::process_reducible_branches,
-           "Make one bus of those that branches without impedance join, and return the number of such branches.")
+           "Make one bus of those that branches without impedance join, and return the number of such branches. "
+           "`compile` has done it already.")
       .def("get_island", &Circuit::get_island, py::arg("bus_idx"), py::arg("logger"),
            "Get the circuit of the given buses, with the elements in service between and at them.")
       .def(
@@ -83,26 +83,31 @@ void def_islands(py::class_<Circuit>& cls) {
 }
 
 void def_injections(py::class_<Circuit>& cls) {
-  cls.def("get_power_injections", &Circuit::get_power_injections,
-          "Get the power that the devices feed into each bus (MW + j MVAr).")
+  cls.def(
+         "get_power_injections", &Circuit::get_power_injections,
+         "Get the power that generators and batteries feed into each bus, less the constant power of its loads (MW + j "
+         "MVAr).")
       .def("get_current_injections", &Circuit::get_current_injections,
-           "Get the constant current that is fed into each bus (MW + j MVAr @ v=1 p.u.).")
+           "Get the constant current that devices feed into each bus (MW - j MVAr at 1 per unit).")
       .def("get_admittance_injections", &Circuit::get_admittance_injections,
-           "Get the admittance of the loads, negative, at each bus (MW + j MVAr @ v=1 p.u.).")
+           "Get the admittance of the loads at each bus with its sign reversed (MW - j MVAr at 1 per unit, fed in).")
       .def("get_power_injections_pu", &Circuit::get_power_injections_pu,
            "The same as `get_power_injections`, per unit.")
       .def("get_current_injections_pu", &Circuit::get_current_injections_pu,
            "The same as `get_current_injections`, per unit.")
       .def("get_admittance_injections_pu", &Circuit::get_admittance_injections_pu,
            "The same as `get_admittance_injections`, per unit.")
-      .def("get_yshunt_bus_pu", &Circuit::get_yshunt_bus_pu, "Get the shunt admittance at each bus (pu).")
+      .def("get_yshunt_bus_pu", &Circuit::get_yshunt_bus_pu, "Get the admittance of the shunts at each bus (pu).")
       .def("get_reactive_power_limits", &Circuit::get_reactive_power_limits,
-           "Get (Qmax, Qmin) of the devices that hold a voltage, by bus (pu).");
+           "Get (Qmax, Qmin), the reactive power that the devices that hold a voltage can feed into each bus (pu). "
+           "Buses "
+           "without one have 1e20 and -1e20.");
 }
 
 void def_matrices(py::class_<Circuit>& cls) {
   cls.def("get_simulation_indices", &Circuit::get_simulation_indices, py::arg("P") = py::none(),
-          "Sort the buses by type; P is the active power at each, by default that of the devices.")
+          "Sort the buses by type. Without a slack bus, the PV bus with the most power P becomes it. P is None: "
+          "`get_power_injections` tells it.")
       .def("get_connectivity_matrices", &Circuit::get_connectivity_matrices,
            "Get where the branches in service begin and end.")
       .def(
@@ -144,7 +149,7 @@ void bind_numerical_circuit(py::module_& m) {
   def_matrices(cls);
   def_events(cls, "set_contingencies_status", "contingencies",
              "Apply the contingencies, or take them back where *revert* is true. Returns the change of the power "
-             "fed into each bus (MW).",
+             "fed into each bus (MW): positive where a load fails.",
              &Circuit::set_contingencies_status);
   def_events(cls, "set_remedial_actions_status", "remedial_actions",
              "Apply the remedial actions, or take them back where *revert* is true.",
@@ -168,7 +173,15 @@ void bind_numerical_circuit(py::module_& m) {
       py::arg("control_remote_voltage") = true, py::arg("apply_temperature") = false,
       py::arg("branch_tolerance_mode") = BranchImpedanceMode::Specified, py::arg("control_taps_modules") = true,
       py::arg("control_taps_phase") = true, py::arg("fill_three_phase") = false,
-      "Compiles a NumericalCircuit from a MultiCircuit instance.");
+      R"(Compiles a NumericalCircuit from a MultiCircuit instance.
+
+:param grid: The grid. It stays as it is.
+:param logger: Gets what is wrong with the data.
+:param t_idx: The time step.
+:param fill_three_phase: Fill in the phases too, which only a three-phase power flow needs.
+
+The other arguments are settings of `PowerFlowOptions`, where `apply_temperature` is `apply_temperature_correction` and
+`branch_tolerance_mode` is `branch_impedance_tolerance_mode`.)");
 }
 
 }  // namespace zelk

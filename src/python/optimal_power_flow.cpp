@@ -31,8 +31,10 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
       optional(&O::time_grouping, "time_grouping",
                "Which steps are planned together. *NoGrouping*: all of them. What batteries and lakes hold at the end "
                "of a group goes on to the next."),
-      optional(&O::skip_generation_limits, "skip_generation_limits",
-               "Units and batteries may exceed `Pmax`; batteries `Pmin`, too. Ramps don't count then."),
+      optional(
+          &O::skip_generation_limits, "skip_generation_limits",
+          "Units may exceed `Pmax` and go below `Pmin`, down to 0, whatever their ramps. Batteries may exceed both; "
+          "their ramps still count."),
       optional(&O::consider_contingencies, "consider_contingencies",
                "Branches keep to their ratings after each contingency, too, or exceed them at their `cost`. What "
                "others deliver for units that it cuts off is not foreseen."),
@@ -65,8 +67,10 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
       optional(&O::ips_iterations, "ips_iterations", "Most iterations of it."),
       optional(&O::ips_trust_radius, "ips_trust_radius", "Share of a step that it tries first (0-1)."),
       optional(&O::ips_init_with_pf, "ips_init_with_pf", "Start from a power flow, or from `acopf_v0`."),
-      optional(&O::ips_control_q_limits, "ips_control_q_limits",
-               "Units keep to their rated apparent power `Snom`, too. They always keep to `Qmin` and `Qmax`."),
+      optional(
+          &O::ips_control_q_limits, "ips_control_q_limits",
+          "Units keep to their rated current, too: an apparent power of `Snom` times the voltage (pu). They always "
+          "keep to `Qmin` and `Qmax`."),
       optional(&O::acopf_v0, "acopf_v0",
                "With `ips_init_with_pf`: voltages to start from, one a bus (pu). None: those of a power flow."),
       optional(&O::acopf_s0, "acopf_s0",
@@ -76,7 +80,7 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
                "Whether the start solves a power flow: the solver then stays closer to it."),
       optional(&O::quadratic_costs, "quadratic_costs",
                "Count `Cost2`, in four linear blocks. Without it `Cost2` counts neither in the dispatch nor in "
-               "`generator_cost`."));
+               "`generator_cost`. *InterAreaRedispatch* and *GenerationExpansionPlanning* never count it."));
 }
 
 template <typename Value>
@@ -230,7 +234,7 @@ more than the `cost` of the branch: `load_shedding` and `overloads` tell where. 
 its mode: give a generator where power can be bought.
 
 There are neither voltages nor reactive power, and no losses unless the options ask for them. `Cost2` of the generators
-counts with ``quadratic_costs`` alone.
+counts with ``quadratic_costs`` alone. Phase shifters move in the mode `Pf`, not in `Pt`.
 
 Parameters
 ----------
