@@ -102,12 +102,13 @@ And for all:
 :param verbose: Print the solver's log.
 
 A clearing is a dictionary: whether it is `optimal` and the solver's `status`; `welfare`, the value of what is bought
-less the cost of what is sold, for each hour of `dt`; `prices_es` of zone 0,
+less the cost of what is sold and the fixed terms (money per hour, the sum of all periods); `prices_es` of zone 0,
 `prices_pt` of zone 1 (NaN where the zone has no orders) and `flow` in each period; the accepted share `ratio` of each
 order; and for each complex order, then for each block, what its sell orders earn beyond its costs `paradox_net`, the
 same per MWh `paradox_ratio`, the energy that they sell `paradox_energy`, and whether any of them is accepted,
 `paradox_cleared`. `n_losers` of them lose, and `income_ok` says whether none loses more than 1. Buy orders don't count
-there: a block of them may be accepted although it pays more than its limit.)";
+there: a block of them may be accepted although it pays more than its limit. The clearing took `t_milp_s`
+seconds to choose among the orders, and `t_lp_s` to find the prices.)";
 
 constexpr const char* heuristic_doc =
     R"(Run the paradoxical-order heuristic and return the best clearing
