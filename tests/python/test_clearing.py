@@ -141,7 +141,7 @@ def test_ctrl_c_ends_the_search_and_its_threads(n_threads):
     start = time.monotonic()
     try:
         with pytest.raises(KeyboardInterrupt):
-            pz.run_heuristic(**day(seed=1), max_iter=10**6, patience=10**6, n_threads=n_threads)
+            pz.run_heuristic(**day(seed=1, blocks=300), max_iter=10**6, patience=10**6, n_threads=n_threads)
     finally:
         signal.setitimer(signal.ITIMER_REAL, 0)
         signal.signal(signal.SIGALRM, before)
