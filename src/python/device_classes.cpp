@@ -63,15 +63,18 @@ void declare_groups(py::module_& m) {
   declare<InterAggregationInfo, EditableDevice>(
       m, "InterAggregationInfo", "Where generation may go up and where down when power is redispatched between areas.");
 
-  declare<ContingencyGroup, EditableDevice>(m, "ContingencyGroup", "Events that happen together.");
+  declare<ContingencyGroup, EditableDevice>(m, "ContingencyGroup", "An outage: events that happen together.");
   declare<Contingency, EditableDevice>(m, "Contingency", R"(One event on one device; `prop` says what `value` means.
 
 The device is named by its `get_idtag()`. Add the event to the grid, and its group too.)");
-  declare<RemedialActionGroup, EditableDevice>(m, "RemedialActionGroup", "Corrective changes made together.");
+  declare<RemedialActionGroup, EditableDevice>(m, "RemedialActionGroup",
+                                               "Corrective changes that are made together. No study makes them.");
   declare<RemedialAction, EditableDevice>(m, "RemedialAction",
-                                          "One corrective change on one device; `prop` says what `value` means.");
+                                          R"(One corrective change on one device; `prop` says what `value` means.
+
+No study makes it: `NumericalCircuit.set_remedial_actions_status` does.)");
   declare<InvestmentGroup, EditableDevice>(m, "InvestmentGroup", "Investments that are made together or not at all.");
-  declare<Investment, EditableDevice>(m, "Investment", "One device that may be built, with its cost.");
+  declare<Investment, EditableDevice>(m, "Investment", "One device that may be put into service, and what that costs.");
 
   declare<Fuel, EditableDevice>(m, "Fuel", "Fuel that generators burn.");
   declare<EmissionGas, EditableDevice>(m, "EmissionGas", "Gas that generators emit.");
@@ -186,15 +189,16 @@ void declare_injections(py::module_& m) {
                             R"(Consumer: a constant power, a constant current and a constant admittance side by side.
 
 All are in MW and MVAr, currents and admittances at a voltage of 1 per unit: at the voltage V the load draws
-`P + Ir V + G V**2`. P1, P2, P3 and their fellows are the shares of the phases A, B and C, which three-phase circuits read;
+`P + Ir V + G V**2` MW and `Q - Ii V - B V**2` MVAr. P1, P2, P3 and their fellows are the shares of the phases A, B and C, which three-phase circuits read;
 where all are 0, each phase has a third of the whole.)");
-  declare<StaticGenerator, LoadParent>(m, "StaticGenerator", "Generation of a given power, in MW and MVAr.");
+  declare<StaticGenerator, LoadParent>(m, "StaticGenerator",
+                                       "Generation of a given power: it feeds in `P` MW and `Q` MVAr.");
   declare<ExternalGrid, LoadParent>(m, "ExternalGrid", R"(Equivalent of a neighbouring grid.
 
 It feeds in `P` and `Q` in the mode `PQ`, holds the voltage `Vm` (per unit) in `PV`, and also the angle `Va` (degrees) in
 `VD`.)");
   declare<CurrentInjection, InjectionParent>(
-      m, "CurrentInjection", "Constant current that is fed in, in MW and MVAr at a voltage of 1 per unit.");
+      m, "CurrentInjection", "Constant current: at a voltage of 1 per unit it feeds in `Ir` MW and draws `Ii` MVAr.");
   declare<Shunt, ShuntParent>(m, "Shunt", "Capacitor, reactor or another fixed admittance.");
   declare<ControllableShunt, ShuntParent>(m, "ControllableShunt",
                                           R"(Shunt that is switched in steps to hold the voltage of a bus.
@@ -211,16 +215,13 @@ Each point is P (MW), Qmin and Qmax (MVAr). Limits are linear between the points
   declare<Generator, InjectionParent>(m, "Generator",
                                       R"(Machine that can be dispatched and can hold the voltage of a bus.
 
-Powers are in MW and MVAr, `Snom` in MVA, `Vset` per unit, ramps in MW an hour. An hour at P MW costs
-`Cost0 + cost * P + Cost2 * P**2`. In the mode `QVDroop` the machine gives `k_droop * Qmax` for each per unit that its bus is
-more than `dead_band` (per unit) below `Vset`.
-
-`power_factor` is only stored, since `Q` counts; so are `min_time_up` and `min_time_down` (h), the sequence impedances and the
-market unit.)");
+What it feeds in is positive. An hour at P MW costs `Cost0 + cost * P + Cost2 * P**2`; linear optimal power flows leave
+`Cost2` out without the option `quadratic_costs`. In the mode `QVDroop` the machine gives `k_droop * Qmax` MVAr for each per
+unit that its bus is more than `dead_band` (per unit) below `Vset`.)");
   declare<Battery, Generator>(m, "Battery", R"(Generator that stores energy: it charges where P is negative.
 
-`Enom` and the energies are in MWh, states of charge are fractions of `Enom`. Studies begin at `soc_0`; `soc`, the energies
-and the charge per cycle are only stored.)");
+Linear optimal power flows decide when it does; in all other studies it has its `P`. `Cost2` and `shutdown_cost` of a
+battery count nowhere.)");
 }
 
 void declare_fluid_devices(py::module_& m) {
@@ -239,7 +240,8 @@ units into a grid.)");
 
 void declare_measurements(py::module_& m) {
   declare<MeasurementTemplate, PointerDeviceParent>(
-      m, "MeasurementTemplate", "Base of the measurements: what was measured at a device, and its standard deviation.");
+      m, "MeasurementTemplate",
+      "Base of the measurements: what was measured at a device, and its standard deviation. No study reads them.");
   using Base = MeasurementTemplate;
   declare<PiMeasurement, Base>(m, "PiMeasurement", "Active power that is injected at a bus, in MW.");
   declare<QiMeasurement, Base>(m, "QiMeasurement", "Reactive power that is injected at a bus, in MVAr.");
