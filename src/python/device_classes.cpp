@@ -189,14 +189,14 @@ void declare_injections(py::module_& m) {
                             R"(Consumer: a constant power, a constant current and a constant admittance side by side.
 
 All are in MW and MVAr, currents and admittances at a voltage of 1 per unit: at the voltage V the load draws
-`P + Ir V + G V**2` MW and `Q - Ii V - B V**2` MVAr. P1, P2, P3 and their fellows are the shares of the phases A, B and C, which three-phase circuits read;
-where all are 0, each phase has a third of the whole.)");
+`P + Ir V + G V**2` MW and `Q - Ii V - B V**2` MVAr. P1, P2, P3 and their fellows are the shares of the phases A, B and C,
+which three-phase circuits read; where all are 0, each phase has a third of the whole.)");
   declare<StaticGenerator, LoadParent>(m, "StaticGenerator",
                                        "Generation of a given power: it feeds in `P` MW and `Q` MVAr.");
   declare<ExternalGrid, LoadParent>(m, "ExternalGrid", R"(Equivalent of a neighbouring grid.
 
 It feeds in `P` and `Q` in the mode `PQ`, holds the voltage `Vm` (per unit) in `PV`, and also the angle `Va` (degrees) in
-`VD`.)");
+`VD`. Optimal power flows take `P` as given in every mode: add a `Generator` where power can be bought.)");
   declare<CurrentInjection, InjectionParent>(
       m, "CurrentInjection", "Constant current: at a voltage of 1 per unit it feeds in `Ir` MW and draws `Ii` MVAr.");
   declare<Shunt, ShuntParent>(m, "Shunt", "Capacitor, reactor or another fixed admittance.");
@@ -220,8 +220,9 @@ What it feeds in is positive. An hour at P MW costs `Cost0 + cost * P + Cost2 * 
 unit that its bus is more than `dead_band` (per unit) below `Vset`.)");
   declare<Battery, Generator>(m, "Battery", R"(Generator that stores energy: it charges where P is negative.
 
-Linear optimal power flows decide when it does; in all other studies it has its `P`. `Cost2` and `shutdown_cost` of a
-battery count nowhere.)");
+Linear optimal power flows decide when it does; in all other studies it has its `P`. The energy that it begins with is free
+and needn't be there at the end: by default that is 80 % of 9999 MWh. `Cost2` and `shutdown_cost` of a battery count
+nowhere.)");
 }
 
 void declare_fluid_devices(py::module_& m) {

@@ -34,8 +34,8 @@ void def_dispatch(DeviceClass<Generator>& cls) {
              "Lowest active power while the unit runs (MW). A battery charges with up to `-Pmin`.");
   def_copied(cls, "Pmax", &Generator::Pmax, "Highest active power (MW).");
   def_copied(cls, "enabled_dispatch", &Generator::enabled_dispatch,
-             "Whether optimal power flows choose the power of the unit. If not, it has its `P`, or less where a linear "
-             "one needs it.");
+             "Whether optimal power flows choose the power of the unit. If not, it feeds in `P`, of which a linear one "
+             "may shed some.");
   def_fill(cls, "set_Pmin_val", &Generator::Pmin);
   def_fill(cls, "set_Pmax_val", &Generator::Pmax);
   def_fill(cls, "set_cost2_val", &Generator::Cost2);
@@ -43,10 +43,9 @@ void def_dispatch(DeviceClass<Generator>& cls) {
   def_get_at(cls, "get_Pmin_at", &Generator::Pmin);
   def_get_at(cls, "get_Pmax_at", &Generator::Pmax);
   cls.def_readwrite("cost", &Generator::cost, "What a MWh costs that the unit feeds in.")
-      .def_readwrite(
-          "Cost2", &Generator::Cost2,
-          "What an hour costs per MW², on top of `cost` and `Cost0`. Linear optimal power flows leave it out "
-          "without `quadratic_costs`.")
+      .def_readwrite("Cost2", &Generator::Cost2,
+                     "An hour at P MW costs `Cost2 * P**2` on top of `cost` and `Cost0`. Linear optimal power flows "
+                     "leave that out without `quadratic_costs`.")
       .def_readwrite("Cost0", &Generator::Cost0, "What an hour costs in which the unit runs, whatever its power.")
       .def_readwrite("startup_cost", &Generator::startup_cost, "What a start costs. Unit commitment alone counts it.")
       .def_readwrite("shutdown_cost", &Generator::shutdown_cost, "What a stop costs. Unit commitment alone counts it.")
@@ -188,10 +187,8 @@ void bind_battery() {
       .def_readwrite("discharge_per_cycle", &Battery::discharge_per_cycle,
                      "Energy that a cycle discharges, as a share of `Enom` (only stored).")
       .def_readwrite("Enom", &Battery::Enom, "Energy that the full battery holds (MWh).")
-      .def_readwrite(
-          "soc_0", &Battery::soc_0,
-          "State of charge that optimal power flows begin with, as a share of `Enom`. What is stored then is "
-          "free, and needn't be there at the end.")
+      .def_readwrite("soc_0", &Battery::soc_0,
+                     "State of charge that optimal power flows begin with, as a share of `Enom`.")
       .def_readwrite(
           "soc", &Battery::soc,
           "State of charge, as a share of `Enom` (only stored). A constructor takes it for `soc_0` too, with "

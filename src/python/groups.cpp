@@ -56,13 +56,13 @@ void bind_area_groups() {
   bind_record<Region>("Region");
 }
 
-constexpr const char* category = "Any word to sort groups by (only stored).";
+constexpr const char* category_text = "Any word to sort groups by (only stored).";
 
 /// Binds a group of remedial actions or investments.
 template <typename Group>
 void bind_categorised_group(const std::string& name) {
   auto group = declared<Group>();
-  group.def_readwrite("category", &Group::category, category)
+  group.def_readwrite("category", &Group::category, category_text)
       .def(py::init<std::string, const std::string&, std::string, std::string>(), py::arg("name") = "",
            py::arg("idtag") = "", py::arg("code") = "", py::arg("category") = "",
            constructor_doc(group, "Constructor for " + name + ".", {{"name"}, {"idtag"}, {"code"}, {"category"}})
@@ -71,7 +71,7 @@ void bind_categorised_group(const std::string& name) {
 
 void bind_contingencies() {
   auto group = declared<ContingencyGroup>();
-  group.def_readwrite("category", &ContingencyGroup::category, category)
+  group.def_readwrite("category", &ContingencyGroup::category, category_text)
       .def_readwrite("active", &ContingencyGroup::active, "Whether studies look at this outage.")
       .def(py::init<std::string, const std::string&, std::string, std::string, bool>(), py::arg("name") = "",
            py::arg("idtag") = "", py::arg("code") = "", py::arg("category") = "", py::arg("active") = true,
