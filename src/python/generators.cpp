@@ -129,7 +129,8 @@ void bind_generator() {
   def_reactive_power(cls);
   def_machine(cls);
   def_series(cls, "srap_enabled", &Generator::srap_enabled,
-             "Whether remedial actions may lower the power of the unit where an outage overloads a branch (SRAP).");
+             "Whether the special remedial action scheme (SRAP) may lower the power of the unit where an outage "
+             "overloads a branch.");
   def_series(cls, "market_unit_share", &Generator::market_unit_share,
              "Share that the market unit has in the generator (0-1, only stored).");
   cls.def_readwrite("market_unit", &Generator::market_unit,
