@@ -221,8 +221,8 @@ unit that its bus is more than `dead_band` (per unit) below `Vset`.)");
   declare<Battery, Generator>(m, "Battery", R"(Generator that stores energy: it charges where P is negative.
 
 Linear optimal power flows decide when it does; in all other studies it has its `P`. The energy that it begins with is free
-and needn't be there at the end: by default that is 80 % of 9999 MWh. `Cost2` and `shutdown_cost` of a battery count
-nowhere.)");
+and needn't be there at the end: by default that is 80 % of 9999 MWh. Expansion planning takes a battery as built, and
+its `Cost2` and `shutdown_cost` count nowhere.)");
 }
 
 void declare_fluid_devices(py::module_& m) {

@@ -62,10 +62,7 @@ void def_dispatch(DeviceClass<Generator>& cls) {
       .def_readwrite(
           "capex", &Generator::capex,
           "What a candidate costs per MW and hour that it stands: its yearly annuity per MW / 8760. Expansion "
-          "planning alone reads it, and not of batteries.")
-      .def_readwrite("build_status", &Generator::build_status,
-                     "Stage of construction. Expansion planning decides whether to build a `Candidate`, unless it is a "
-                     "battery; `active` takes a unit out of service.");
+          "planning alone reads it, and not of batteries.");
 }
 
 void def_reactive_power(DeviceClass<Generator>& cls) {
