@@ -17,7 +17,7 @@ void def_record_init(DeviceClass<Device>& cls, const std::string& name, const ch
 }
 
 template <typename Device>
-void bind_record(const std::string& name) {
+void bind_plain_record(const std::string& name) {
   auto cls = declared<Device>();
   def_record_init(cls, name);
 }
@@ -48,12 +48,12 @@ void bind_area_groups() {
                            {{"name"}, {"idtag"}, {"code"}, {"spinning_reserve_requirement"}})
                .c_str());
 
-  bind_record<Zone>("Zone");
-  bind_record<Community>("Community");
-  bind_record<Country>("Country");
-  bind_record<Facility>("Facility");
-  bind_record<Municipality>("Municipality");
-  bind_record<Region>("Region");
+  bind_plain_record<Zone>("Zone");
+  bind_plain_record<Community>("Community");
+  bind_plain_record<Country>("Country");
+  bind_plain_record<Facility>("Facility");
+  bind_plain_record<Municipality>("Municipality");
+  bind_plain_record<Region>("Region");
 }
 
 constexpr const char* category_text = "Any word to sort groups by (only stored).";
@@ -150,7 +150,7 @@ void bind_organisations() {
            constructor_doc(group, "Constructor for BranchGroup.", {{"name"}, {"idtag"}, {"code"}, {"group_type"}})
                .c_str());
 
-  bind_record<ModellingAuthority>("ModellingAuthority");
+  bind_plain_record<ModellingAuthority>("ModellingAuthority");
   bind_company<MarketUnit>("MarketUnit");
   bind_company<Owner>("Owner");
   declared<Owner>().def_readwrite("address", &Owner::address, "Postal address (only stored).");
