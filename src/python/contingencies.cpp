@@ -25,51 +25,59 @@ void bind_contingency_options(py::module_& m) {
   using O = ContingencyAnalysisOptions;
   auto cls = device_class<O>(m, "ContingencyAnalysisOptions", R"(Settings of a contingency study.
 
+It judges by 100 % of the ratings, and machines keep to their reactive limits only where `pf_options` ask for it. The
+curtailment study goes by rules of its own.
+
 Without `pf_options` its power flows are linear ones, those after each outage too: `PowerFlowOptions()` makes them AC.)");
   def_settings(
       cls, "Constructor for ContingencyAnalysisOptions.",
       optional(&O::pf_options, "pf_options",
                "The power flow that says what is right: that of the grid without the devices that fail."),
-      optional(&O::lin_options, "lin_options", "The sensitivities by which remedial actions are found."),
-      optional(&O::use_srap, "use_srap", "Look whether buses can relieve an overload by shedding power."),
+      optional(&O::lin_options, "lin_options",
+               "The sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
+      optional(
+          &O::use_srap, "use_srap",
+          "Look whether a special remedial action scheme (SRAP) can relieve an overload: units with `srap_enabled` "
+          "lower their power."),
       optional(&O::srap_max_power, "srap_max_power", "Most power that they shed together (MW)."),
-      optional(&O::srap_top_n, "srap_top_n", "Most buses that do it together."),
-      optional(&O::srap_dead_band, "srap_dead_band", "Band above the SRAP rating (percent of the rating)."),
+      optional(&O::srap_top_n, "srap_top_n", "Most buses where they do it together."),
+      optional(&O::srap_dead_band, "srap_dead_band",
+               "How far above the SRAP rating remedial actions are still tried (per cent of the rating)."),
       optional(&O::srap_rever_to_nominal_rating, "srap_rever_to_nominal_rating",
                "Relieve a branch down to its rating, not to that in contingencies."),
       optional(&O::detailed_massive_report, "detailed_massive_report",
-               "Report every overload of branches with `monitor_loading`."),
+               "Report every overload of branches with `monitor_loading`. Otherwise `report` stays empty, and "
+               "`max_loading` tells the overloads."),
       optional(&O::contingency_dead_band, "contingency_dead_band",
-               "Smallest rise of a flow that is reported, as a share of it."),
+               "Smallest rise of a flow that is reported, as a share of the flow before."),
       optional(&O::contingency_method, "contingency_method",
                "*PTDF*: linear changes of the flows before the outage, or a power flow where an outage is not linear. "
-               "*PowerFlow*: a power flow for every outage."));
+               "*PowerFlow*: a power flow for every outage. No other is supported."));
 }
 
 /// The columns of the report, as arguments and as properties.
 auto entry_fields() {
   using E = ContingencyTableEntry;
   return std::tuple{
-      required(&E::time_index, "time_index", "Time step."),
+      required(&E::time_index, "time_index", "Position of the time step."),
       required(&E::t_prob, "t_prob", "Probability of the time step."),
       required(&E::mon_idx, "mon_idx", "Position of the monitored branch."),
       required(&E::con_group_idx, "con_group_idx",
-               "Position of the contingency group among the active ones that are studied: where groups are inactive, "
-               "it is not "
-               "their place in `grid.contingency_groups`."),
+               "Position of the contingency group among the active ones. Where groups are inactive, this is not its "
+               "place in `grid.contingency_groups`."),
       required(&E::area_from, "area_from", "Area at the branch's from end."),
       required(&E::area_to, "area_to", "Area at the branch's to end."),
       required(&E::base_name, "base_name", "Name of the monitored branch."),
       required(&E::contingency_name, "contingency_name", "Name of the contingency group, \"Base\" before any outage."),
       required(&E::base_rating, "base_rating", "Rating of the branch (MW)."),
       required(&E::contingency_rating, "contingency_rating", "Its rating in contingencies (MW)."),
-      required(&E::srap_rating, "srap_rating", "Rating up to which remedial actions may help (MW)."),
-      required(&E::base_flow, "base_flow", "Flow before the contingency (MW)."),
-      required(&E::post_contingency_flow, "post_contingency_flow", "Flow after it (MW)."),
-      required(&E::post_srap_flow, "post_srap_flow", "Flow after remedial actions (MW)."),
-      required(&E::base_loading, "base_loading", "Loading before the contingency (pu)."),
-      required(&E::post_contingency_loading, "post_contingency_loading", "Loading after it (pu)."),
-      required(&E::post_srap_loading, "post_srap_loading", "Loading after remedial actions (pu)."),
+      required(&E::srap_rating, "srap_rating", "Rating up to which remedial actions make an overload acceptable (MW)."),
+      required(&E::base_flow, "base_flow", "Size of the flow before the contingency (MW)."),
+      required(&E::post_contingency_flow, "post_contingency_flow", "Size of the flow after it (MW)."),
+      required(&E::post_srap_flow, "post_srap_flow", "Size of the flow after remedial actions (MW)."),
+      required(&E::base_loading, "base_loading", "Loading before the contingency (pu of `base_rating`)."),
+      required(&E::post_contingency_loading, "post_contingency_loading", "Loading after it (pu of `base_rating`)."),
+      required(&E::post_srap_loading, "post_srap_loading", "Loading after remedial actions (pu of `base_rating`)."),
       required(&E::msg_ov, "msg_ov", "Verdict on the overload."),
       required(&E::msg_srap, "msg_srap", "Verdict on remedial actions."),
       required(&E::srap_power, "srap_power", "What remedial actions take off the flow (MW)."),
@@ -185,16 +193,8 @@ void bind_contingency_results(py::module_& m) {
   py::class_<R, ResultsTemplate> cls(m, "ContingencyAnalysisResults", py::module_local(),
                                      "The worst that the contingencies of each time step do to each branch. `logger` "
                                      "names the outages without a solution.");
-  cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
-                      std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
-                      const std::optional<ClusteringResults>& clustering_results) {
-            const CircuitSizes sizes{
-                .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
-            return R(sizes, time_array, clustering_results);
-          }),
-          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"), py::arg("nbatt"),
-          py::arg("nsh"), py::arg("time_array_"), py::arg("clustering_results_"));
   def_results(cls);
+  def_empty_results(cls, py::arg("time_array_"), py::arg("clustering_results_"));
   def_zeros<std::complex<double>>(cls, "S", &CircuitSizes::nbus);
   for (const char* name : {"overload_sum", "overload_mean", "std_dev_overload"}) {
     def_zeros<double>(cls, name, &CircuitSizes::nbr);
@@ -216,11 +216,15 @@ void bind_contingency_results(py::module_& m) {
 void bind_snapshot_results(py::module_& m) {
   using R = ContingencySnapshotResults;
   py::class_<R> cls(m, "ContingencySnapshotResults",
-                    "Every contingency at one time step, one row for each active group, in their order.");
+                    "Every contingency at one time step, one row for each active group, in their order. A linear study "
+                    "leaves all but the flows and loadings of branches at zero.");
+  const std::string doc =
+      constructor_doc(cls, "Make results without values.",
+                      {nbus_text, nbr_text, nhvdc_text, nvsc_text, {"ncon", "Number of contingencies."}});
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {
             return R({.nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc}, ncon);
           }),
-          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ncon"));
+          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ncon"), doc.c_str());
   for_each_series<R>([&](const auto& series) {
     cls.def_property_readonly(
         series.name,
@@ -262,31 +266,28 @@ void bind_contingency_functions(py::module_& m) {
       },
       py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("time_indices") = py::none(),
       py::arg("logger") = py::none(), py::arg("clustering_results") = py::none(), R"(
-Evaluate the declared contingency groups in parallel
-
-Each element in ``grid.contingency_groups`` (or an equivalent attribute) is applied
-and solved with the given *options*. The results keep the worst of all outages for each branch and time step.
+Outages of each group of ``grid.contingency_groups`` at each time step. The results keep the worst of them for
+each branch.
 
 Parameters
 ----------
-grid :
-    The fully populated :class:`MultiCircuit` (or subclass) that defines the
-    base case **and** embeds the list of contingencies to test.
+grid : MultiCircuit
+    The grid with its contingencies.
 options : ContingencyAnalysisOptions
-    Solver and control settings to use for every contingency run.
+    Settings of the study.
 n_threads : int, optional
-    Number of parallel worker threads.  *0* ⇒ auto-detect number of CPU cores.
-time_indices : Iterable[int] or None, optional
-    Sub-set of time steps to simulate for each contingency.  *None* ⇒ all steps
-    in ``grid.time_array``.
+    Number of threads. 0: all cores.
+time_indices : list of int, optional
+    The time steps to study. None: all.
 logger : Logger or None, optional
     Its entries begin the log of the results. It stays as it is.
 clustering_results : ClusteringResults or None, optional
-    The selection of time steps that the results belong to.
+    Stored with the results. It selects no time steps.
 
 Returns
 -------
-ContingencyAnalysisResults object with the contingency analysis results.
+ContingencyAnalysisResults
+    One row a time step; those that were not asked for are zero.
 
 Notes
 -----
@@ -305,25 +306,25 @@ the converters left behind as well.
       },
       py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("t_idx") = 0,
       py::arg("logger_") = py::none(), R"(
-Run contingency analysis at a particular time step.
+Outages of each group of ``grid.contingency_groups`` at one time step, with the results of each of them.
 
 Parameters
 ----------
 grid : MultiCircuit
-    Power system network model
+    The grid with its contingencies.
 options : ContingencyAnalysisOptions
-    Configuration options for the contingency analysis
+    Settings of the study.
 n_threads : int, optional
-    Number of threads to use (0 = all available)
+    Number of threads. 0: all cores.
 t_idx : int, optional
-    Time index in the simulation
+    Position of the time step.
 logger_ : Logger, optional
     Its entries begin the log of the results. It stays as it is.
 
 Returns
 -------
 ContingencySnapshotResults
-    Results of the contingency analysis at the specified time
+    One row a contingency.
 )");
 }
 

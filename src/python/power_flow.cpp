@@ -20,52 +20,51 @@ namespace {
 
 void bind_power_flow_options(py::module_& m) {
   using O = PowerFlowOptions;
-  auto cls = device_class<O>(m, "PowerFlowOptions", R"(Settings of the power flow.
-
-Only with `control_q` do machines keep to their reactive limits. `distributed_slack` shares what is missing beyond the set
-points among the machines in service, by their `Snom`, whatever `Pmax` says. `orthogonalize_controls` and
-`generate_report` are only stored.)");
+  auto cls = device_class<O>(m, "PowerFlowOptions", "Settings of the power flow.");
   def_settings(
       cls, "Constructor for PowerFlowOptions.",
       optional(&O::solver_type, "solver_type",
                "NR, FASTDECOUPLED, GAUSS, HELM, LM or PowellDogLeg; LACPF, DC and Linear approximate."),
       optional(&O::retry_with_other_methods, "retry_with_other_methods",
-               "If the chosen solver fails, fall back to alternatives."),
+               "Try other solvers where the chosen one finds no solution."),
       optional(&O::verbose, "verbose", "2 and more: the solvers print their state. Progress bars are always shown."),
       optional(&O::initialize_with_existing_solution, "initialize_with_existing_solution",
-               "Start from the values already stored in the network."),
-      optional(&O::tolerance, "tolerance", "Convergence tolerance on the nodal power mismatch (pu)."),
-      optional(&O::max_iter, "max_iter", "Maximum Newton–Raphson iterations."),
-      optional(&O::limit_i_vsc, "limit_i_vsc", "Limit VSC current in the complete AC/DC formulation."),
-      optional(&O::control_q, "control_q", "Machines keep to their reactive limits."),
+               "Start from `Vm0` and `Va0` of the buses. Voltage set points hold all the same."),
+      optional(&O::tolerance, "tolerance", "Largest power mismatch at a bus that counts as solved (pu)."),
+      optional(&O::max_iter, "max_iter",
+               "Most iterations of a solver. They count anew when a device reaches a limit or moves by a step."),
+      optional(&O::limit_i_vsc, "limit_i_vsc", "Converters keep to their `rate`, as far as a control can give way."),
+      optional(&O::control_q, "control_q",
+               "Machines keep to their reactive limits: at a limit they no longer hold their voltage."),
       optional(&O::control_taps_modules, "control_taps_modules",
                "Transformers in the mode `Vm`, `Qf` or `Qt` move their taps."),
       optional(&O::control_taps_phase, "control_taps_phase", "Phase shifters in the mode `Pf` or `Pt` move theirs."),
       optional(&O::control_remote_voltage, "control_remote_voltage",
-               "Machines hold the voltage of their `control_bus`."),
-      optional(&O::orthogonalize_controls, "orthogonalize_controls",
-               "Make interacting controls orthogonal to reduce oscillations."),
+               "Machines hold the voltage of their `control_bus`, otherwise that of their own bus."),
+      optional(&O::orthogonalize_controls, "orthogonalize_controls", "Only stored."),
       optional(&O::apply_temperature_correction, "apply_temperature_correction",
-               "Adjust branches resistances with operating temperature."),
+               "Take the resistances of branches at `temp_oper`, otherwise at `temp_base`."),
       optional(&O::branch_impedance_tolerance_mode, "branch_impedance_tolerance_mode",
-               "Which end of the tolerance of the resistances to take."),
-      optional(&O::distributed_slack, "distributed_slack", "Distribute slack generation among multiple generators."),
+               "Which end of their `tolerance` the resistances of branches are at."),
+      optional(
+          &O::distributed_slack, "distributed_slack",
+          "All machines in service share what is missing beyond their set points, by their `Snom`, whatever `Pmax` "
+          "says. Otherwise the slack bus delivers it."),
       optional(&O::ignore_single_node_islands, "ignore_single_node_islands",
-               "Skip isolated islands containing a single bus."),
-      optional(&O::trust_radius, "trust_radius", "Trust-region radius for damped NR and similar methods."),
-      optional(&O::backtracking_parameter, "backtracking_parameter",
-               "Back-tracking coefficient (0–1). Smaller = safer but slower."),
+               "Leave out buses that are connected to no other: their voltage is 0."),
+      optional(&O::trust_radius, "trust_radius",
+               "Part of each step that *NR* tries first (0-1), and length of the first step of *PowellDogLeg*."),
+      optional(&O::backtracking_parameter, "backtracking_parameter", "Only stored."),
       optional(&O::use_stored_guess, "use_stored_guess",
-               "Use values saved from the previous PF run as an initial guess."),
+               "Start from `Vm0` and `Va0` of the buses, which replace the voltage set points of machines too."),
       optional(&O::initialize_angles, "initialize_angles",
-               "If *true*, initialise voltage angles from a linear power flow."),
+               "Start from the angles of a linear power flow. Without effect in grids with converters."),
       optional(&O::use_autodiff_jacobian, "use_autodiff_jacobian",
-               "Use finite-difference Jacobian in the full AC/DC formulation."),
-      optional(&O::generate_report, "generate_report",
-               "generate an analysis of the possible violations in the logger."),
+               "Find derivatives by finite differences in grids with converters or regulating taps: slower."),
+      optional(&O::generate_report, "generate_report", "Only stored."),
       optional(&O::controls_start_tolerance, "controls_start_tolerance",
-               "Residual threshold from which iterative controls start."));
-  cls.def_readwrite("control_Q", &O::control_q, "Alias for control_q.");
+               "Power mismatch below which the controls begin to act (pu)."));
+  cls.def_readwrite("control_Q", &O::control_q, "The same as `control_q`.");
 }
 
 /// Binds a list with one entry an attempt.
@@ -99,16 +98,10 @@ py::list reports_of(const std::deque<ConvergenceReport>& reports, py::handle own
   return list;
 }
 
-/// What the values of a step are: what the series says that they go to.
 template <typename Column>
-std::string value_doc(Column NumericPowerFlowResults::* member) {
-  std::string doc;
-  for_each_series<PowerFlowResults>([&](const auto& series) {
-    if constexpr (std::is_same_v<decltype(series.of_step), decltype(member)>) {
-      if (series.of_step == member) doc = std::string(series.doc) + "\n\nOne entry " + an_element(series.family) + ".";
-    }
-  });
-  return doc;
+std::string value_doc(Column NumericPowerFlowResults::* values) {
+  const StepQuantity quantity = quantity_of(values);
+  return std::string(quantity.doc) + "\n\nOne entry " + an_element(quantity.family) + ".";
 }
 
 void bind_power_flow_results(py::module_& m) {
@@ -117,36 +110,16 @@ void bind_power_flow_results(py::module_& m) {
                                      R"(Power flow of a grid over its time steps.
 
 The arrays have a row for each time step of the grid and a column for each device, in the order of the grid's lists.)");
-  cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
-                      std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
-                      const std::optional<ClusteringResults>& clustering_results) {
-            const CircuitSizes sizes{
-                .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
-            return R(sizes, time_array, clustering_results);
-          }),
-          py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"), py::arg("nbatt"),
-          py::arg("nsh"), py::arg("time_array"), py::arg("clustering_results") = py::none(),
-          R"(Container for time-series power-flow results.
-
-:param nbus: Number of buses in the solved network.
-:param nbr: Number of AC branches (lines, transformers, etc.).
-:param nhvdc: Number of HVDC links.
-:param nvsc: Number of VSC (voltage-source) converters.
-:param ngen: Number of synchronous generators.
-:param nbatt: Number of battery units treated as generators.
-:param nsh: Number of shunt devices (fixed + controllable).
-:param time_array: Deque containing the simulated time indices.
-:param clustering_results: Optional result object from network-reduction / clustering post-processing.)");
-
   def_results(cls);
   def_result(cls, "S", std::get<1>(R::series()));
+  def_empty_results(cls, py::arg("time_array"), py::arg("clustering_results") = py::none());
 
-  cls.def_readonly("error_values", &R::error_values, "Iteration error metrics per time step.")
-      .def_readonly("converged_values", &R::converged_values, "Convergence flags per time step.")
-      .def_property_readonly("converged", &R::converged, "True when every convergence report converged.")
-      .def_property_readonly("error", &R::error, "Maximum convergence error across reports.")
-      .def_property_readonly("elapsed", &R::longest_elapsed, "Maximum elapsed time across reports.")
-      .def_property_readonly("iterations", &R::iterations, "Maximum iteration count across reports.")
+  cls.def_readonly("error_values", &R::error_values, "Largest power mismatch of each time step (pu).")
+      .def_readonly("converged_values", &R::converged_values, "1 for each time step that is solved.")
+      .def_property_readonly("converged", &R::converged, "Whether every time step that was asked for is solved.")
+      .def_property_readonly("error", &R::error, "Largest power mismatch of all time steps (pu).")
+      .def_property_readonly("elapsed", &R::longest_elapsed, "Longest time that an island took at a time step (s).")
+      .def_property_readonly("iterations", &R::iterations, "Most iterations that an island took at a time step.")
       .def_property_readonly(
           "reports",
           [](py::handle self) {
@@ -154,7 +127,7 @@ The arrays have a row for each time step of the grid and a column for each devic
             for (const auto& reports : py::cast<const R&>(self).reports) steps.append(reports_of(reports, self));
             return steps;
           },
-          "Detailed convergence reports for each time step.")
+          "For each time step a list with the report of each island.")
       .def("export_csv_zip", py::overload_cast<const R&, const std::string&, const MultiCircuit&>(&export_csv_zip),
            py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.
@@ -166,34 +139,23 @@ The arrays have a row for each time step of the grid and a column for each devic
 void bind_numeric_power_flow_results(py::module_& m) {
   using R = NumericPowerFlowResults;
   py::class_<R, std::shared_ptr<R>> cls(m, "NumericPowerFlowResults", "Power flow of one circuit at one time step.");
+  const std::string doc =
+      constructor_doc(cls, "Make results without values.", {nbus_text, nbr_text, nhvdc_text, nvsc_text});
   cls.def(py::init<std::size_t, std::size_t, std::size_t, std::size_t>(), py::arg("nbus"), py::arg("nbr"),
-          py::arg("nhvdc"), py::arg("nvsc"), R"(
-Numeric power flow results container.
-
-Parameters
-----------
-nbus : int
-    Number of buses.
-nbr : int
-    Number of branches.
-nhvdc : int
-    Number of HVDC lines.
-nvsc : int
-    Number of VSC converters.
-)")
+          py::arg("nhvdc"), py::arg("nvsc"), doc.c_str())
       .def("tic", &R::tic, "Start the clock.")
       .def(
           "toc", [](R& results) { results.toc(); }, "Set `elapsed` to the time since `tic`.")
       .def("apply_from_island", &R::apply_from_island, py::arg("results"), py::arg("b_idx"), py::arg("br_idx"),
            py::arg("hvdc_idx"), py::arg("vsc_idx"), R"(
-Compose results from an island.
+Take over the results of an island.
 
 Parameters
 ----------
 results : NumericPowerFlowResults
-    Results from a smaller island.
+    Results of the island.
 b_idx, br_idx, hvdc_idx, vsc_idx : array_like
-    Index mapping vectors.
+    Positions of its buses, branches, HVDC lines and converters in these results.
 )")
       .def("__repr__", [](const R& results) {
         return std::string("<NumericPowerFlowResults converged=") + (results.converged ? "True" : "False") +
@@ -251,7 +213,7 @@ void bind_power_flow_functions(py::module_& m) {
       py::arg("time_indices") = py::none(), py::arg("logger") = py::none(), py::arg("bus_dict") = py::none(),
       py::arg("area_dict") = py::none(), py::arg("clustering_results") = py::none(),
       py::arg("force_generalized") = false, R"(
-Run a *parallel* power-flow on every electrically isolated island in *grid*.
+Power flow of a grid over its time steps, which run in parallel.
 
 Parameters
 ----------
@@ -260,15 +222,15 @@ grid : MultiCircuit
 options : PowerFlowOptions
     Solver and control settings.
 n_threads : int
-    Number of threads for parallel islands.
+    Number of threads. 0: all cores.
 time_indices : list of int, optional
-    Sub-set of time steps to solve.
+    The time steps to solve. None: all.
 logger : Logger, optional
     Its entries begin the log of the results. It stays as it is.
 bus_dict, area_dict
     Accepted for compatibility.
 clustering_results : ClusteringResults, optional
-    The selection of time steps that the results belong to.
+    Stored with the results. It selects no time steps.
 force_generalized : bool
     Accepted for compatibility.
 
@@ -291,12 +253,12 @@ Every step is compiled and solved by itself, so the result does not depend on th
       },
       py::arg("nc"), py::arg_v("options", PowerFlowOptions(), "PowerFlowOptions()"), py::arg("V_guess") = py::none(),
       py::arg("Sbus_input") = py::none(), py::arg("force_generalized") = false, R"(
-Run a *parallel* power-flow on every electrically isolated island in *grid*.
+Power flow of a circuit at its time step.
 
 Parameters
 ----------
 nc :
-    A fully populated :class:`NumericalCircuit` (or derived) object to solve.
+    The circuit.
 options :
     Solver and control settings.
 V_guess :
@@ -305,6 +267,11 @@ Sbus_input :
     Powers fed into the buses in place of the devices', one a bus (pu on `Sbase`). None: the devices'.
 force_generalized :
     Accepted for compatibility.
+
+Returns
+-------
+NumericPowerFlowResults
+    One entry a device. Its ``logger`` tells what happened.
 )");
 }
 

@@ -29,6 +29,37 @@ inline const char* an_element(std::size_t CircuitSizes::* family) {
   return "a bus";
 }
 
+// Arguments of constructors of results.
+inline constexpr ArgumentText nbus_text{"nbus", "Number of buses."};
+inline constexpr ArgumentText nbr_text{"nbr", "Number of branches, all kinds together."};
+inline constexpr ArgumentText nhvdc_text{"nhvdc", "Number of HVDC lines."};
+inline constexpr ArgumentText nvsc_text{"nvsc", "Number of converters."};
+
+/// Binds the constructor of results without values. The names of its last arguments differ.
+template <typename Class, typename TimeArray, typename Clustering>
+void def_empty_results(Class& cls, const TimeArray& time_array, const Clustering& clustering_results) {
+  using Results = typename Class::type;
+  const auto construct = [](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ngen,
+                            std::size_t nbatt, std::size_t nsh, const arma::vec& time_array,
+                            const std::optional<ClusteringResults>& clustering_results) {
+    const CircuitSizes sizes{
+        .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
+    return Results(sizes, time_array, clustering_results);
+  };
+  const std::string doc = constructor_doc(cls, "Make results without values.",
+                                          {nbus_text,
+                                           nbr_text,
+                                           nhvdc_text,
+                                           nvsc_text,
+                                           {"ngen", "Number of generators."},
+                                           {"nbatt", "Number of batteries."},
+                                           {"nsh", "Number of shunts, controllable ones too."},
+                                           {time_array.name, "time_array"},
+                                           {clustering_results.name, "clustering_results"}});
+  cls.def(py::init(construct), py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ngen"),
+          py::arg("nbatt"), py::arg("nsh"), time_array, clustering_results, doc.c_str());
+}
+
 template <typename Series>
 std::string series_doc(const Series& series) {
   return std::string(series.doc) + "\n\nOne row a time step, one column " + an_element(series.family) +

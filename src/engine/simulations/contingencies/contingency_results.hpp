@@ -2,7 +2,7 @@
 
 #include "engine/core/results.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
-#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
+#include "engine/simulations/power_flow/power_flow_results.hpp"
 #include "engine/simulations/results/series.hpp"
 
 namespace zelk {
@@ -92,38 +92,35 @@ class ContingencySnapshotResults {
 
   static constexpr auto series() {
     using R = ContingencySnapshotResults;
-    using G = CircuitSizes;
     using N = NumericPowerFlowResults;
+    constexpr auto of = []<typename Matrix, typename Column>(const char* name, Matrix R::* matrix, Column N::* values,
+                                                             const char* doc = nullptr) {
+      const StepQuantity quantity = quantity_of(values);
+      return Series{name, quantity.file, matrix, quantity.family, doc ? doc : quantity.doc, values};
+    };
     return std::tuple{
-        Series{"voltage", "bus_voltage", &R::voltage, &G::nbus, "Voltage of each bus (pu).", &N::V},
-        Series{"Sbus", "bus_s", &R::Sbus, &G::nbus, "Power that enters at each bus (MVA).", &N::Scalc},
-        Series{"Sf", "branch_sf", &R::Sf, &G::nbr, "Power into each branch at its from end (MVA).", &N::Sf},
-        Series{"St", "branch_st", &R::St, &G::nbr, "Power into each branch at its to end (MVA).", &N::St},
-        Series{"If_", "branch_if", &R::If_, &G::nbr, "Current into each branch at its from end (pu).", &N::If},
-        Series{"It", "branch_it", &R::It, &G::nbr, "Current into each branch at its to end (pu).", &N::It},
-        Series{
-            "loading", "branch_loading", &R::loading, &G::nbr,
-            "Loading of each branch (pu): of its contingency rating in a linear study, of its rating in others. It is "
-            "complex, as the flow is: `abs(loading) > 1` finds the overloads.",
-            &N::loading},
-        Series{"losses", "branch_losses", &R::losses, &G::nbr, "Losses of each branch (MVA).", &N::losses},
-        Series{"Pf_vsc", "vsc_pf", &R::Pf_vsc, &G::nvsc, "Power into each converter at its DC side (MW).", &N::Pf_vsc},
-        Series{"Pfp_vsc", "vsc_pfp", &R::Pfp_vsc, &G::nvsc, "The part of its positive pole (MW).", &N::Pfp_vsc},
-        Series{"Pfn_vsc", "vsc_pfn", &R::Pfn_vsc, &G::nvsc, "The part of its negative pole (MW).", &N::Pfn_vsc},
-        Series{"St_vsc", "vsc_st", &R::St_vsc, &G::nvsc, "Power into each converter at its AC side (MVA).", &N::St_vsc},
-        Series{"If_vsc", "vsc_if", &R::If_vsc, &G::nvsc, "Current of each converter at its DC side (pu).", &N::If_vsc},
-        Series{"It_vsc", "vsc_it", &R::It_vsc, &G::nvsc, "Current of each converter at its AC side (pu).", &N::It_vsc},
-        Series{"loading_vsc", "vsc_loading", &R::loading_vsc, &G::nvsc, "Loading of each converter (pu).",
-               &N::loading_vsc},
-        Series{"losses_vsc", "vsc_losses", &R::losses_vsc, &G::nvsc, "Losses of each converter (MW).", &N::losses_vsc},
-        Series{"Pf_hvdc", "hvdc_pf", &R::Pf_hvdc, &G::nhvdc, "Power into each HVDC line at its from end (MW).",
-               &N::Sf_hvdc},
-        Series{"Pt_hvdc", "hvdc_pt", &R::Pt_hvdc, &G::nhvdc, "Power into each HVDC line at its to end (MW).",
-               &N::St_hvdc},
-        Series{"loading_hvdc", "hvdc_loading", &R::loading_hvdc, &G::nhvdc, "Loading of each HVDC line (pu).",
-               &N::loading_hvdc},
-        Series{"losses_hvdc", "hvdc_losses", &R::losses_hvdc, &G::nhvdc, "Losses of each HVDC line (MW).",
-               &N::losses_hvdc},
+        of("voltage", &R::voltage, &N::V),
+        of("Sbus", &R::Sbus, &N::Scalc),
+        of("Sf", &R::Sf, &N::Sf),
+        of("St", &R::St, &N::St),
+        of("If_", &R::If_, &N::If),
+        of("It", &R::It, &N::It),
+        of("loading", &R::loading, &N::loading,
+           "Loading of each branch (pu): of its contingency rating in a linear study, of its rating in others. It is "
+           "complex, as the flow is: `abs(loading) > 1` finds the overloads."),
+        of("losses", &R::losses, &N::losses),
+        of("Pf_vsc", &R::Pf_vsc, &N::Pf_vsc),
+        of("Pfp_vsc", &R::Pfp_vsc, &N::Pfp_vsc),
+        of("Pfn_vsc", &R::Pfn_vsc, &N::Pfn_vsc),
+        of("St_vsc", &R::St_vsc, &N::St_vsc),
+        of("If_vsc", &R::If_vsc, &N::If_vsc),
+        of("It_vsc", &R::It_vsc, &N::It_vsc),
+        of("loading_vsc", &R::loading_vsc, &N::loading_vsc),
+        of("losses_vsc", &R::losses_vsc, &N::losses_vsc),
+        of("Pf_hvdc", &R::Pf_hvdc, &N::Sf_hvdc),
+        of("Pt_hvdc", &R::Pt_hvdc, &N::St_hvdc),
+        of("loading_hvdc", &R::loading_hvdc, &N::loading_hvdc),
+        of("losses_hvdc", &R::losses_hvdc, &N::losses_hvdc),
     };
   }
 

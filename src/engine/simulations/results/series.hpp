@@ -29,7 +29,7 @@ struct Series {
 
 /// Calls f with every series of a class of results.
 template <typename Results, typename F>
-void for_each_series(F&& f) {
+constexpr void for_each_series(F&& f) {
   std::apply([&](const auto&... series) { (f(series), ...); }, Results::series());
 }
 
