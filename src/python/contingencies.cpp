@@ -218,9 +218,8 @@ void bind_snapshot_results(py::module_& m) {
   py::class_<R> cls(m, "ContingencySnapshotResults",
                     "Every contingency at one time step, one row for each active group, in their order. A linear study "
                     "leaves all but the flows and loadings of branches at zero.");
-  const std::string doc =
-      constructor_doc(cls, "Make results without values.",
-                      {nbus_text, nbr_text, nhvdc_text, nvsc_text, {"ncon", "Number of contingencies."}});
+  const std::string doc = constructor_doc(
+      cls, "Results of zeros.", {nbus_text, nbr_text, nhvdc_text, nvsc_text, {"ncon", "Number of contingencies."}});
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {
             return R({.nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc}, ncon);
           }),

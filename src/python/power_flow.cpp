@@ -132,6 +132,9 @@ The arrays have a row for each time step of the grid and a column for each devic
            py::arg("zip_file_path"), py::arg("grid"),
            R"(Write the results as a zip archive of CSV files.
 
+Columns are headed by the devices' idtags, which the tables in `metadata/` name. Complex values fill two files, `_r` and
+`_i`. Times are Unix seconds.
+
 :param zip_file_path: The new file.
 :param grid: The grid that was solved.)");
 }
@@ -139,8 +142,7 @@ The arrays have a row for each time step of the grid and a column for each devic
 void bind_numeric_power_flow_results(py::module_& m) {
   using R = NumericPowerFlowResults;
   py::class_<R, std::shared_ptr<R>> cls(m, "NumericPowerFlowResults", "Power flow of one circuit at one time step.");
-  const std::string doc =
-      constructor_doc(cls, "Make results without values.", {nbus_text, nbr_text, nhvdc_text, nvsc_text});
+  const std::string doc = constructor_doc(cls, "Results of zeros.", {nbus_text, nbr_text, nhvdc_text, nvsc_text});
   cls.def(py::init<std::size_t, std::size_t, std::size_t, std::size_t>(), py::arg("nbus"), py::arg("nbr"),
           py::arg("nhvdc"), py::arg("nvsc"), doc.c_str())
       .def("tic", &R::tic, "Start the clock.")

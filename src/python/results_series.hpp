@@ -46,7 +46,7 @@ void def_empty_results(Class& cls, const TimeArray& time_array, const Clustering
         .nbus = nbus, .nbr = nbr, .nhvdc = nhvdc, .nvsc = nvsc, .ngen = ngen, .nbatt = nbatt, .nshunt = nsh};
     return Results(sizes, time_array, clustering_results);
   };
-  const std::string doc = constructor_doc(cls, "Make results without values.",
+  const std::string doc = constructor_doc(cls, "Results of zeros.",
                                           {nbus_text,
                                            nbr_text,
                                            nhvdc_text,
