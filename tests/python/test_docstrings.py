@@ -3,11 +3,15 @@
 import inspect
 import re
 
+import pytest
+
 import pyzelk as pz
 
 CLASSES = [value for value in vars(pz).values() if inspect.isclass(value)]
 # Their arrays are named in the docstring of the class.
 RECORDS = [cls for cls in CLASSES if cls.__name__.endswith("Data")]
+CONSTRUCTED = [cls for cls in CLASSES if ":param " in (cls.__init__.__doc__ or "")]
+ENUMERATIONS = [cls for cls in CLASSES if hasattr(cls, "__members__")]
 
 
 def members(owner):
@@ -71,3 +75,19 @@ def test_units_are_those_of_the_engine():
     assert "MW/deg" in pz.HvdcLine.angle_droop.__doc__
     assert "(rad)" in pz.PowerFlowResults.tap_angle.__doc__
     assert "One row a time step, one column a bus." in pz.PowerFlowResults.voltage.__doc__
+
+
+@pytest.mark.parametrize("cls", CONSTRUCTED, ids=lambda cls: cls.__name__)
+def test_an_argument_and_its_property_say_the_same(cls):
+    signature = cls.__init__.__doc__.splitlines()[0]
+    arguments = dict(re.findall(r"^:param (\S+): ((?:.|\n(?!:))*)", cls.__init__.__doc__, flags=re.M))
+    assert set(re.findall(r"[(,] (\w+): ", signature)) - {"self"} <= set(arguments)
+    for name, text in arguments.items():
+        if isinstance(member := getattr(cls, name, None), property):
+            assert text.strip() == member.__doc__.split("\n\n")[0].strip()
+
+
+@pytest.mark.parametrize("cls", ENUMERATIONS, ids=lambda cls: cls.__name__)
+def test_each_member_of_an_enumeration_has_a_sentence(cls):
+    assert not cls.__doc__.startswith("Members:")
+    assert [name for name in cls.__members__ if f"\n  {name} : " not in cls.__doc__] == []
