@@ -80,21 +80,18 @@ template <typename Args, typename Member, bool is_required>
 struct Argument {
   Member Args::* member;
   const char* name;
-  const char* doc;        // null: the docstring leaves it out
-  const char* doc_names;  // a line that describes several arguments names them all, as in "P/Q"
+  const char* text;  // as `ArgumentText` has it
 };
 
 template <typename Args, typename Member>
-Argument<Args, Member, true> required(Member Args::* member, const char* name, const char* doc = nullptr,
-                                      const char* doc_names = nullptr) {
-  return {member, name, doc, doc_names ? doc_names : name};
+Argument<Args, Member, true> required(Member Args::* member, const char* name, const char* text = nullptr) {
+  return {member, name, text};
 }
 
 /// Its default is the aggregate's.
 template <typename Args, typename Member>
-Argument<Args, Member, false> optional(Member Args::* member, const char* name, const char* doc = nullptr,
-                                       const char* doc_names = nullptr) {
-  return {member, name, doc, doc_names ? doc_names : name};
+Argument<Args, Member, false> optional(Member Args::* member, const char* name, const char* text = nullptr) {
+  return {member, name, text};
 }
 
 template <typename Args, typename Member, bool is_required>
@@ -125,7 +122,8 @@ struct ArgumentText {
 
 inline std::string text_of_argument(py::handle cls, const ArgumentText& argument) {
   const std::string of_property = text_of_property(cls, argument.text ? argument.text : argument.name);
-  if (!of_property.empty() || argument.text) return of_property.empty() ? argument.text : of_property;
+  if (!of_property.empty()) return of_property;
+  if (argument.text) return argument.text;
   if (!py::hasattr(cls, "get_idtag")) return "";
   // What every device is made with, and no property has.
   constexpr std::pair<std::string_view, const char*> identity[] = {
@@ -156,7 +154,7 @@ inline std::string constructor_doc(py::handle cls, const std::string& summary,
 template <typename Class, typename Args, typename... Members, bool... is_required>
 void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is_required>... arguments) {
   using Device = typename Class::type;
-  const std::string doc = constructor_doc(cls, summary, {{arguments.doc_names, arguments.doc}...});
+  const std::string doc = constructor_doc(cls, summary, {{arguments.name, arguments.text}...});
   cls.def(py::init([... member = arguments.member](Members... values) {
             Args args;
             ((args.*member = std::move(values)), ...);

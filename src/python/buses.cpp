@@ -63,7 +63,9 @@ void bind_bus() {
                      "Lowest voltage that optimal power flows allow (pu). Power flows don't look at it.")
       .def_readwrite("vmax", &Bus::vmax,
                      "Highest voltage that optimal power flows allow (pu). Power flows don't look at it.")
-      .def_readwrite("Vm0", &Bus::Vm0, "Voltage that power flows start from with the option `use_stored_guess` (pu).")
+      .def_readwrite("Vm0", &Bus::Vm0,
+                     "Voltage that power flows start from with the option `use_stored_guess` (pu): it then replaces "
+                     "the set points of machines, too.")
       .def_readwrite("Va0", &Bus::Va0,
                      "Voltage angle that power flows start from with the option `use_stored_guess` (rad).")
       .def_readwrite("angle_min", &Bus::angle_min, "Lowest voltage angle that linear optimal power flows allow (rad).")

@@ -215,9 +215,10 @@ void bind_contingency_results(py::module_& m) {
 
 void bind_snapshot_results(py::module_& m) {
   using R = ContingencySnapshotResults;
-  py::class_<R> cls(m, "ContingencySnapshotResults",
-                    "Every contingency at one time step, one row for each active group, in their order. A linear study "
-                    "leaves all but the flows and loadings of branches at zero.");
+  py::class_<R> cls(
+      m, "ContingencySnapshotResults",
+      "Every contingency at one time step, one row for each active group, in their order. The method *PTDF* "
+      "leaves all but the flows and loadings of branches at zero.");
   const std::string doc = constructor_doc(
       cls, "Results of zeros.", {nbus_text, nbr_text, nhvdc_text, nvsc_text, {"ncon", "Number of contingencies."}});
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {

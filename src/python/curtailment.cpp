@@ -93,7 +93,8 @@ void bind_curtailment_options(py::module_& m) {
   const auto bind = [&]<typename... Members>(Setting<O, Members>... settings) {
     auto cls = device_class<O>(m, "CurtailmentOptions", R"(Settings of a curtailment study.
 
-No function takes them together: `single_snapshot_curtailment` and others take them one by one.)");
+No function takes them together: `single_snapshot_curtailment` and others take them one by one, and have other defaults
+for `bag_buses`, `bag_pct` and `balance_dispatch`.)");
     const auto def_checked = [&]<typename Member>(const Setting<O, Member>& setting) {
       const auto set = [member = setting.member](O& options, Member value) {
         O changed = options;
@@ -209,7 +210,8 @@ void bind_curtailment_functions(py::module_& m) {
   };
   define(
       defaults_of_functions(), R"(
-Relieve the overloaded branches of one time step: lower generators, down to `Pmin`, and raise others.
+Relieve the overloaded branches of one time step: lower generators, down to `Pmin`, and raise others. The slack bus feeds in
+what is missing then.
 
 Only generators whose substation is in the country "España" are redispatched. Their class says who goes first: the name
 of their technology, else their `tpe`. Those with neither are "Other", which are never lowered unless

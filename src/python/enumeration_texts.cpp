@@ -140,7 +140,9 @@ const std::map<std::string_view, EnumerationText>& texts() {
        {"Whether an AC optimal power flow may leave limits.",
         {
             {"ACOPFstd", "All limits hold."},
-            {"ACOPFslacks", "Flows and voltages may leave their limits, at the `cost` of the branch or the bus."},
+            {"ACOPFslacks",
+             "Flows and voltages may leave their limits, at a steep price: a branch pays `cost` + 0.1 for each MVA² by "
+             "which S² exceeds `rate`², at each end."},
             {"ACOPFMaxInjections", "Not supported: *ACOPFstd* takes its place."},
         }}},
       {"TapModuleControl",

@@ -42,7 +42,9 @@ void def_dispatch(DeviceClass<Generator>& cls) {
   def_fill(cls, "set_cost0_val", &Generator::Cost0);
   def_get_at(cls, "get_Pmin_at", &Generator::Pmin);
   def_get_at(cls, "get_Pmax_at", &Generator::Pmax);
-  cls.def_readwrite("cost", &Generator::cost, "What a MWh costs that the unit feeds in.")
+  cls.def_readwrite(
+         "cost", &Generator::cost,
+         "What a MWh costs that the unit feeds in, and one of `P` that is shed where `enabled_dispatch` is off.")
       .def_readwrite("Cost2", &Generator::Cost2,
                      "An hour at P MW costs `Cost2 * P**2` on top of `cost` and `Cost0`. Linear optimal power flows "
                      "leave that out without `quadratic_costs`.")

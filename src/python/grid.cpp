@@ -87,7 +87,7 @@ void bind_multi_circuit(py::module_& m) {
                                        R"(Grid: its devices with their time series, the time steps and the base values.
 
 Its number of steps is that of its making; a grid from a MATPOWER or RAW file has one. They are an hour apart, but for
-those from an archive. Devices go into a longer grid list by list, with a value for every step in each of their series.
+those from an archive. Make each device with the number of steps of its grid.
 `compile(grid).Sbase` tells the base power.)");
   cls.def(
       py::init([](std::size_t nt, std::string name, double Sbase, double fBase, const std::string& idtag) {

@@ -177,6 +177,9 @@ The arrays have a row for each time step of the grid and a column for each devic
   def_matrix(
       cls, "nodal_capacity", &R::nodal_capacity,
       "What each capacity node could feed in, if units elsewhere made way (MW); negative: what it could draw.\n\n"
+      "A MW of capacity counts as 100 per hour. So it overloads branches whose `cost` is below that and the price of "
+      "the "
+      "power that it replaces: give them a high one. It draws no power dearer than 100.\n\n"
       "One row a time step, one column a node.",
       &set_nodal_capacity_row);
   def_system_series(cls, "system_energy_cost", &R::system_energy_cost,

@@ -116,7 +116,9 @@ The arrays have a row for each time step of the grid and a column for each devic
 
   cls.def_readonly("error_values", &R::error_values, "Largest power mismatch of each time step (pu).")
       .def_readonly("converged_values", &R::converged_values, "1 for each time step that is solved.")
-      .def_property_readonly("converged", &R::converged, "Whether every time step that was asked for is solved.")
+      .def_property_readonly("converged", &R::converged,
+                             "Whether every time step that was asked for is solved. Islands without a slack bus don't "
+                             "count: their voltages are 0, and `logger` names them.")
       .def_property_readonly("error", &R::error, "Largest power mismatch of all time steps (pu).")
       .def_property_readonly("elapsed", &R::longest_elapsed, "Longest time that an island took at a time step (s).")
       .def_property_readonly("iterations", &R::iterations, "Most iterations that an island took at a time step.")

@@ -8,8 +8,7 @@ namespace zelk {
 template <typename Class, typename... Settings>
 void def_settings(Class& cls, const std::string& summary, Settings... settings) {
   def_init(cls, summary, settings...);
-  const char* doc = "";  // a line that describes several settings stands at the first
-  (cls.def_readwrite(settings.name, settings.member, doc = settings.doc ? settings.doc : doc), ...);
+  (cls.def_readwrite(settings.name, settings.member, settings.text), ...);
 }
 
 }  // namespace zelk

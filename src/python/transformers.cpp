@@ -11,8 +11,9 @@ namespace {
 
 void bind_transformer_2w() {
   auto cls = declared<Transformer2W>();
-  cls.def_readwrite("HV", &Transformer2W::HV,
-                    "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus.")
+  cls.def_readwrite(
+         "HV", &Transformer2W::HV,
+         "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus, if `LV` is 0 too.")
       .def_readwrite(
           "LV", &Transformer2W::LV,
           "Rated voltage of the low-voltage winding (kV). 0: the nominal voltage of its bus. Give `HV` with it.")
@@ -201,10 +202,12 @@ void bind_transformer_3w() {
 void bind_transformer_nw() {
   auto cls = declared<TransformerNW>();
   cls.def_readonly("nt", &TransformerNW::nt, "Number of time steps.")
-      .def_property("bus0", &TransformerNW::bus0, &TransformerNW::set_bus0, "Star bus, of 1 kV. None: a new one.")
+      .def_property("bus0", &TransformerNW::bus0, &TransformerNW::set_bus0,
+                    "Star bus, of 1 kV. None: a new one. `add_transformer_nw` puts it and the windings into the grid.")
       .def_property("central_node", &TransformerNW::bus0, &TransformerNW::set_bus0, "Alias for bus0.")
       .def_property("winding_count", &TransformerNW::winding_count, &TransformerNW::set_winding_count,
-                    "Number of windings. Setting it adds default windings or drops the last ones.")
+                    "Number of windings. Setting it adds default windings or drops the last ones. In the constructor 0 "
+                    "makes three.")
       .def_property_readonly("buses", &TransformerNW::buses, "Bus of each winding, or None.")
       .def_property_readonly("windings", &TransformerNW::windings, "The windings.")
       .def_property("active", &TransformerNW::active, &TransformerNW::set_active,

@@ -9,7 +9,6 @@ namespace zelk {
 
 void ContingencyResultsReport::merge(const ContingencyResultsReport& other) {
   const std::size_t count = other.entries.size();
-  entries.reserve(entries.size() + count);
   for (std::size_t i = 0; i < count; ++i) entries.push_back(other.entries[i]);
 }
 

@@ -34,10 +34,10 @@ class ContingencyAnalysisResults : public ResultsTemplate {
     return std::tuple{
         Series{"max_flows", "branch_max_flows", &R::max_flows, &G::nbr,
                "Flow on each branch (MVA) in the contingency that loads it most."},
-        Series{
-            "max_loading", "branch_max_loading", &R::max_loading, &G::nbr,
-            "Largest loading of each branch in a contingency (pu): of its contingency rating in a linear study, of its "
-            "rating in others. It is complex, as the flow is: `abs(max_loading) > 1` finds the overloads."},
+        Series{"max_loading", "branch_max_loading", &R::max_loading, &G::nbr,
+               "Largest loading of each branch in a contingency (pu): of its contingency rating with the method "
+               "*PTDF*, of its "
+               "rating with others. It is complex, as the flow is: `abs(max_loading) > 1` finds the overloads."},
         Series{"overload_count", "branch_overload_count", &R::overload_count, &G::nbr,
                "How many contingencies, in their order, loaded the branch more than all before."},
         Series{"srap_used_power", "bus_srap_used_power", &R::srap_used_power, &G::nbus,
@@ -106,7 +106,8 @@ class ContingencySnapshotResults {
         of("If_", &R::If_, &N::If),
         of("It", &R::It, &N::It),
         of("loading", &R::loading, &N::loading,
-           "Loading of each branch (pu): of its contingency rating in a linear study, of its rating in others. It is "
+           "Loading of each branch (pu): of its contingency rating with the method *PTDF*, of its rating with others. "
+           "It is "
            "complex, as the flow is: `abs(loading) > 1` finds the overloads."),
         of("losses", &R::losses, &N::losses),
         of("Pf_vsc", &R::Pf_vsc, &N::Pf_vsc),
