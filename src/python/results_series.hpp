@@ -2,6 +2,8 @@
 
 #include <pybind11/numpy.h>
 
+#include <algorithm>
+
 #include "engine/simulations/results/series.hpp"
 #include "python/bind.hpp"
 
@@ -69,7 +71,9 @@ std::string series_doc(const Series& series) {
 /// An array with one row a time step, in one copy.
 template <typename Value>
 py::array_t<Value> rows_of_steps(const arma::Mat<Value>& series) {
-  return py::array_t<Value>({series.n_cols, series.n_rows}, series.memptr());
+  py::array_t<Value> rows({series.n_cols, series.n_rows});
+  std::copy_n(series.memptr(), series.n_elem, rows.mutable_data());
+  return rows;
 }
 
 /// Binds a series of results under a name.

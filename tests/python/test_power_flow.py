@@ -1,6 +1,8 @@
+import resource
 import subprocess
 import sys
 import zipfile
+from pathlib import Path
 
 import numpy as np
 import pytest
@@ -66,6 +68,21 @@ def test_steps_that_do_not_exist_raise_and_the_interpreter_lives():
         pz.multi_island_pf(feeder(2), time_indices=[-1])
     with pytest.raises(TypeError):  # a mask would be taken for the steps 0 and 1
         pz.multi_island_pf(feeder(2), time_indices=np.array([True, False]))
+
+
+def test_too_little_memory_is_a_memory_error():
+    with pytest.raises(MemoryError, match=r"The results need \d+\.\d GB of memory, and this machine has \d+\.\d GB"):
+        pz.PowerFlowResults(10**9, 0, 0, 0, 0, 0, 0, time_array=np.arange(8760.0))
+
+    results = pz.PowerFlowResults(10**6, 0, 0, 0, 0, 0, 0, time_array=np.arange(50.0))
+    limits = resource.getrlimit(resource.RLIMIT_AS)
+    used = int(Path("/proc/self/statm").read_text().split()[0]) * resource.getpagesize()
+    resource.setrlimit(resource.RLIMIT_AS, (used + 10**8, limits[1]))
+    try:
+        with pytest.raises(MemoryError):
+            results.voltage
+    finally:
+        resource.setrlimit(resource.RLIMIT_AS, limits)
 
 
 def test_results_of_islands_are_merged_at_valid_positions_only():

@@ -11,10 +11,11 @@ namespace {
 }  // namespace
 
 ContingencyAnalysisResults::ContingencyAnalysisResults(const CircuitSizes& sizes, const arma::vec& time_array,
-                                                       const std::optional<ClusteringResults>& clustering_results)
+                                                       const std::optional<ClusteringResults>& clustering_results,
+                                                       std::optional<std::size_t> studied)
     : ResultsTemplate("Contingency analysis", time_array, StudyResultsType::ContingencyAnalysis, clustering_results),
       sizes(sizes) {
-  size_series(*this, sizes, time_array.n_elem);
+  size_series(*this, sizes, time_array.n_elem, studied);
 }
 
 void ContingencyAnalysisResults::raise(std::size_t t, std::size_t branch, std::complex<double> flow,
@@ -37,12 +38,15 @@ ContingencySnapshotResults::ContingencySnapshotResults(const CircuitSizes& sizes
 
 void ContingencySnapshotResults::prepare_flows() {
   if (holds_flows_) return;
-  for (arma::cx_mat* matrix : {&Sf, &St, &loading}) matrix->zeros(sizes.nbr, ncon);
+  const auto matrices = {&Sf, &St, &loading};
+  require_memory(double(matrices.size()) * double(sizes.nbr) * double(ncon) * sizeof(arma::cx_double));
+  for (arma::cx_mat* matrix : matrices) matrix->zeros(sizes.nbr, ncon);
   holds_flows_ = true;
 }
 
 void ContingencySnapshotResults::prepare_power_flows() {
   if (holds_power_flows_) return;
+  require_memory(memory_of_series<ContingencySnapshotResults>(sizes, ncon));
   prepare_flows();
   for_each_series<ContingencySnapshotResults>([&](const auto& series) {
     auto& matrix = this->*series.matrix;

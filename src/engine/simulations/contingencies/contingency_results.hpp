@@ -17,8 +17,10 @@ class ContingencyAnalysisResults : public ResultsTemplate {
   arma::mat srap_used_power;
   ContingencyResultsReport report;
 
+  /// Of all time steps, or of the number `studied`: see `size_series`.
   ContingencyAnalysisResults(const CircuitSizes& sizes, const arma::vec& time_array,
-                             const std::optional<ClusteringResults>& clustering_results = {});
+                             const std::optional<ClusteringResults>& clustering_results = {},
+                             std::optional<std::size_t> studied = {});
 
   std::size_t step_count() const { return time_array.n_elem; }
 

@@ -70,9 +70,9 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
                                              const std::optional<std::vector<std::uint64_t>>& time_indices,
                                              const Logger& logger,
                                              const std::optional<ClusteringResults>& clustering_results) {
-  ContingencyAnalysisResults results(sizes_of(grid), grid.time_array, clustering_results);
-  results.tic();
   const std::vector<std::uint64_t> times = distinct_steps(grid, time_indices);
+  ContingencyAnalysisResults results(sizes_of(grid), grid.time_array, clustering_results, times.size());
+  results.tic();
   if (times.empty()) {
     results.logger = logger;
     results.toc();

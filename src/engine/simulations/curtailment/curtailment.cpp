@@ -58,7 +58,7 @@ CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, co
                                                     const std::optional<std::vector<std::uint64_t>>& time_indices,
                                                     const std::optional<arma::vec>& subir, const Logger& logger) {
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
-  CurtailmentTimeSeriesResults results(grid);
+  CurtailmentTimeSeriesResults results(grid, steps.size());
   results.logger = logger;
   if (steps.empty()) return results;
 

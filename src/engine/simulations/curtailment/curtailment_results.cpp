@@ -10,12 +10,12 @@ std::vector<std::string> codes_of_generators(const MultiCircuit& grid) {
   return codes;
 }
 
-CurtailmentTimeSeriesResults::CurtailmentTimeSeriesResults(const MultiCircuit& grid)
+CurtailmentTimeSeriesResults::CurtailmentTimeSeriesResults(const MultiCircuit& grid, std::size_t studied)
     : time_array(grid.time_array),
       generator_codes(codes_of_generators(grid)),
       solved_values(time_array.n_elem, arma::fill::zeros),
       iterations_performed(time_array.n_elem, arma::fill::zeros) {
-  size_series(*this, sizes_of(grid), time_array.n_elem);
+  size_series(*this, sizes_of(grid), time_array.n_elem, studied);
 }
 
 void CurtailmentTimeSeriesResults::set_at(const CurtailmentResults& step, std::size_t t) {

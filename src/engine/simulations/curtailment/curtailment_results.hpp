@@ -31,7 +31,8 @@ struct CurtailmentTimeSeriesResults {
   arma::uvec iterations_performed;
   Logger logger;
 
-  explicit CurtailmentTimeSeriesResults(const MultiCircuit& grid);
+  /// Of the number `studied` of the time steps: see `size_series`.
+  CurtailmentTimeSeriesResults(const MultiCircuit& grid, std::size_t studied);
 
   void set_at(const CurtailmentResults& step, std::size_t t);
 

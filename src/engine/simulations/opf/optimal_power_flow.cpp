@@ -122,9 +122,10 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
                                            const std::optional<ClusteringResults>& clustering_results) {
   std::vector<std::uint64_t> steps(grid.nt);
   std::iota(steps.begin(), steps.end(), 0);
-  const auto groups = steps_of_models(grid, options, time_indices.value_or(steps));
+  if (time_indices) steps = *time_indices;
+  const auto groups = steps_of_models(grid, options, steps);
 
-  OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results);
+  OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
     results.nodal_capacity.zeros(options.capacity_nodes_idx_in->n_elem, results.step_count());

@@ -8,7 +8,8 @@
 namespace zelk {
 
 OptimalPowerFlowResults::OptimalPowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
-                                                 const std::optional<ClusteringResults>& clustering_results)
+                                                 const std::optional<ClusteringResults>& clustering_results,
+                                                 std::optional<std::size_t> studied)
     : ResultsTemplate("Optimal power flow", time_array, StudyResultsType::OptimalPowerFlowTimeSeries,
                       clustering_results),
       sizes(sizes),
@@ -18,7 +19,7 @@ OptimalPowerFlowResults::OptimalPowerFlowResults(const CircuitSizes& sizes, cons
       converged(time_array.n_elem, arma::fill::zeros),
       system_energy_cost(time_array.n_elem, arma::fill::zeros),
       system_total_energy_cost(time_array.n_elem, arma::fill::zeros) {
-  size_series(*this, sizes, time_array.n_elem);
+  size_series(*this, sizes, time_array.n_elem, studied);
 }
 
 void require_step(std::uint64_t t, const arma::vec& time_array) {

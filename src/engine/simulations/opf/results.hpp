@@ -65,8 +65,10 @@ class OptimalPowerFlowResults : public ResultsTemplate {
   arma::vec system_total_energy_cost;  // per hour
   arma::mat power_by_technology;
 
+  /// Of all time steps, or of the number `studied`: see `size_series`.
   OptimalPowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
-                          const std::optional<ClusteringResults>& clustering_results = {});
+                          const std::optional<ClusteringResults>& clustering_results = {},
+                          std::optional<std::size_t> studied = {});
 
   std::size_t step_count() const { return time_array.n_elem; }
 

@@ -67,7 +67,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
                                  const std::optional<std::vector<std::uint64_t>>& time_indices, const Logger& logger,
                                  const std::optional<ClusteringResults>& clustering_results) {
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
-  PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps);
+  PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
   Pool<Worker> workers([&] { return Worker{StepCompiler(grid, compile_options_for(options)), {}}; });
   StepLogs logs(logger);

@@ -6,12 +6,12 @@ namespace zelk {
 
 PowerFlowResults::PowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
                                    const std::optional<ClusteringResults>& clustering_results,
-                                   const std::vector<std::uint64_t>& to_be_stored)
+                                   std::optional<std::size_t> studied)
     : ResultsTemplate("Power flow", time_array, StudyResultsType::PowerFlowTimeSeries, clustering_results),
       error_values(time_array.n_elem, arma::fill::zeros),
       converged_values(time_array.n_elem, arma::fill::zeros),
       reports(time_array.n_elem) {
-  size_series(*this, sizes, time_array.n_elem, to_be_stored);
+  size_series(*this, sizes, time_array.n_elem, studied);
 }
 
 void PowerFlowResults::set_at(const NumericPowerFlowResults& step, std::size_t t) {

@@ -40,10 +40,10 @@ class PowerFlowResults : public ResultsTemplate {
   arma::Col<std::int32_t> converged_values;
   std::vector<std::deque<ConvergenceReport>> reports;  // of each step, one an island
 
-  /// Whoever names steps `to_be_stored` must call `set_at` for each of them: see `size_series`.
+  /// Of all time steps, or of the number `studied`: see `size_series`.
   PowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
                    const std::optional<ClusteringResults>& clustering_results = {},
-                   const std::vector<std::uint64_t>& to_be_stored = {});
+                   std::optional<std::size_t> studied = {});
 
   std::size_t step_count() const { return error_values.n_elem; }
 

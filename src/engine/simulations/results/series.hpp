@@ -7,12 +7,13 @@
 // line. Files and Python see it the other way round, one row a time step.
 
 #include <format>
+#include <optional>
 #include <stdexcept>
 #include <tuple>
 #include <type_traits>
-#include <vector>
 
 #include "engine/simulations/results/device_families.hpp"
+#include "utils/memory.hpp"
 
 namespace zelk {
 
@@ -33,21 +34,26 @@ constexpr void for_each_series(F&& f) {
   std::apply([&](const auto&... series) { (f(series), ...); }, Results::series());
 }
 
-/// Gives every matrix its size. All values are zero, but for the steps `to_be_stored`: there they are undefined until
-/// `store_step`, so that the threads of a study touch that memory and not the one that starts them.
+/// The bytes that `steps` of all series take.
+template <typename Results>
+double memory_of_series(const CircuitSizes& sizes, std::size_t steps) {
+  double bytes = 0.0;
+  for_each_series<Results>([&]<typename Matrix, typename... Of>(const Series<Results, Matrix, Of...>& series) {
+    bytes += double(sizes.*series.family) * double(steps) * sizeof(typename Matrix::elem_type);
+  });
+  return bytes;
+}
+
+/// Gives every matrix its size; all values are zero. Only the steps that a study writes take memory: the machine has to
+/// have enough for the number `studied`, all steps if it isn't given.
 template <typename Results>
 void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps,
-                 const std::vector<std::uint64_t>& to_be_stored = {}) {
-  std::vector<bool> is_stored(steps);
-  for (const std::uint64_t t : to_be_stored) {
-    if (t < steps) is_stored[t] = true;
-  }
+                 std::optional<std::size_t> studied = {}) {
+  require_memory(memory_of_series<Results>(sizes, studied.value_or(steps)));
   for_each_series<Results>([&](const auto& series) {
     auto& matrix = results.*series.matrix;
     matrix.set_size(sizes.*series.family, steps);
-    for (std::size_t t = 0; t < steps; ++t) {
-      if (!is_stored[t] || !series.of_step) matrix.col(t).zeros();
-    }
+    clear_memory(matrix.memptr(), matrix.n_elem * sizeof(*matrix.memptr()));
   });
 }
 
