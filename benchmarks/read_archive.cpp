@@ -85,11 +85,11 @@ void compare(const char* what, const char* document, int count, const std::funct
   const std::string path = std::filesystem::temp_directory_path() / std::format("benchmark_{}", document);
   const std::string file = path + ".tarnwick";
   const std::string entry = std::format("model_data/{}.model", document);
-  write_zip(file, {{"model_data/circuit.model", [] { return "{}"; }},
-                   {"model_data/time.model", time_document},
+  write_zip(file, {{"model_data/circuit.model", {[] { return "{}"; }}},
+                   {"model_data/time.model", {time_document}},
                    {"model_data/bus.model",
-                    [] { return repeated(100, [](int i) { return std::format("{{\"idtag\": \"B{}\"}}", i); }); }},
-                   {entry, [&] { return repeated(count, element); }}});
+                    {[] { return repeated(100, [](int i) { return std::format("{{\"idtag\": \"B{}\"}}", i); }); }}},
+                   {entry, {[&] { return repeated(count, element); }}}});
   const double parse = seconds([&] { read_zip_json(open_zip(file), entry); });
   Logger logger;
   const double read = seconds([&] { read_file(file, logger); });

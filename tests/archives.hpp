@@ -24,7 +24,7 @@ class ArchiveFile {
     std::vector<ZipEntry> entries;
     for (const auto& [name, text] : documents) {
       const bool is_entry = name.contains('.');
-      entries.push_back({is_entry ? name : "model_data/" + name + ".model", [&text] { return text; }});
+      entries.push_back({is_entry ? name : "model_data/" + name + ".model", {[&text] { return text; }}});
     }
     write_zip(path(), std::move(entries));
   }

@@ -12,6 +12,16 @@
 
 using namespace zelk;
 
+namespace {
+
+std::string whole_text(const ZipEntry& entry) {
+  std::string text;
+  for (const auto& part : entry.parts) text += part();
+  return text;
+}
+
+}  // namespace
+
 TEST_CASE("fields are quoted only where they need it") {
   const std::pair<const char*, const char*> cases[] = {
       {"", ""}, {"  plain text ", "  plain text "}, {"a,b", "\"a,b\""}, {"a\"b", "\"a\"\"b\""}, {"\r", "\"\r\""},
@@ -80,6 +90,16 @@ TEST_CASE("results become the entries of an archive") {
   REQUIRE(entries.size() == std::size(expected));
   for (std::size_t i = 0; i < entries.size(); ++i) {
     CHECK(entries[i].name == expected[i].first);
-    CHECK(entries[i].text() == expected[i].second);
+    CHECK(whole_text(entries[i]) == expected[i].second);
   }
+}
+
+TEST_CASE("a long series is made in parts") {
+  const arma::vec time = arma::regspace(0, 19'999);
+  const std::vector<std::string> devices = {"a", "b"};
+  const arma::mat values(devices.size(), time.n_elem, arma::fill::randu);
+  std::vector<ZipEntry> entries;
+  add_results(entries, "values", time, devices, values);
+  CHECK(entries.at(0).parts.size() > 2);
+  CHECK(whole_text(entries[0]) == make_matrix_csv("time", time, devices, values.t()));
 }

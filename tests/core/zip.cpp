@@ -14,7 +14,7 @@ using test::Folder;
 namespace {
 
 ZipEntry entry(std::string name, std::string text) {
-  return {std::move(name), [text = std::move(text)] { return text; }};
+  return {std::move(name), {[text = std::move(text)] { return text; }}};
 }
 
 }  // namespace
@@ -37,6 +37,22 @@ TEST_CASE("what is written into an archive is read from it") {
   CHECK(read_zip_entry(archive, "long") == long_text);
   CHECK(read_zip_entry(archive, "empty") == "");
   CHECK(read_zip_json(archive, "latin.model")->GetString() == std::string("\xc3\xa9"));
+}
+
+TEST_CASE("the parts of a text follow each other") {
+  const Folder folder;
+  ZipEntry numbers = {"numbers", {}};
+  std::string text;
+  for (int i = 0; i < 2000; ++i) {
+    std::string part;
+    for (int k = 0; k < i % 7; ++k) part += std::to_string(i * k);
+    text += part;
+    numbers.parts.push_back([part] { return part; });
+  }
+  write_zip(folder.file("grid.zip"), {numbers, {"no parts", {}}});
+  const ZipArchive archive = open_zip(folder.file("grid.zip"));
+  CHECK(read_zip_entry(archive, "numbers") == text);
+  CHECK(read_zip_entry(archive, "no parts") == "");
 }
 
 TEST_CASE("an entry that cannot be read is told on standard error") {
@@ -76,7 +92,7 @@ TEST_CASE("a failed export leaves the file that stood there") {
   const Folder folder;
   const std::string path = folder.file("results.zip");
   write_zip(path, {entry("x", "1")});
-  const ZipEntry failing = {"bad", []() -> std::string { throw std::length_error("no text"); }};
+  const ZipEntry failing = {"bad", {[]() -> std::string { throw std::length_error("no text"); }}};
   CHECK_THROWS_WITH_AS(write_zip(path, {entry("x", "2"), failing}), "no text", std::length_error);
   CHECK_THROWS_WITH(write_zip(path, {entry("x", "2"), entry("x", "3")}), "Failed to add x to zip archive");
   CHECK_THROWS_WITH(write_zip(folder.path.string(), {entry("x", "2")}),
@@ -88,9 +104,9 @@ TEST_CASE("an export that its user stops leaves the file that stood there") {
   const Folder folder;
   const std::string path = folder.file("results.zip");
   write_zip(path, {entry("x", "1")});
-  const ZipEntry endless = {"x", []() -> std::string {
+  const ZipEntry endless = {"x", {[]() -> std::string {
                               while (true) check_interrupt();
-                            }};
+                            }}};
   set_interrupt_source([] { return true; });
   CHECK_THROWS_AS(write_zip(path, {endless}), Interrupted);
   set_interrupt_source(nullptr);

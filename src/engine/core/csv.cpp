@@ -83,13 +83,16 @@ void check_matrix_size(const arma::vec& row_index, const std::vector<std::string
   }
 }
 
-std::string make_matrix_csv(const std::string& index_header, const arma::vec& row_index,
-                            const std::vector<std::string>& headers, const arma::mat& values) {
-  check_matrix_size(row_index, headers, arma::size(values));
+std::string make_csv_header(const std::string& index_header, const std::vector<std::string>& headers) {
   std::string csv;
   std::vector<std::string> header_row = {index_header};
   header_row.insert(header_row.end(), headers.begin(), headers.end());
   write_csv_row(csv, header_row);
+  return csv;
+}
+
+std::string make_csv_rows(const arma::vec& row_index, const arma::mat& values) {
+  std::string csv;
   for (arma::uword row = 0; row < values.n_rows; ++row) {
     check_interrupt();
     append(csv, row_index[row]);
@@ -100,6 +103,12 @@ std::string make_matrix_csv(const std::string& index_header, const arma::vec& ro
     csv += '\n';
   }
   return csv;
+}
+
+std::string make_matrix_csv(const std::string& index_header, const arma::vec& row_index,
+                            const std::vector<std::string>& headers, const arma::mat& values) {
+  check_matrix_size(row_index, headers, arma::size(values));
+  return make_csv_header(index_header, headers) + make_csv_rows(row_index, values);
 }
 
 std::string make_vector_csv(const std::string& index_header, const arma::vec& row_index,

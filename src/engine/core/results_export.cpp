@@ -1,5 +1,7 @@
 #include "engine/core/results_export.hpp"
 
+#include <algorithm>
+
 #include "engine/core/csv.hpp"
 #include "engine/core/notes.hpp"
 
@@ -17,8 +19,16 @@ void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const a
   } catch (const std::exception&) {
     rethrow_with_note("in the series " + name);
   }
-  entries.push_back(
-      {"results/" + name + ".csv", [&, part] { return make_matrix_csv("time", time, devices, part(values).t()); }});
+  ZipEntry& entry = entries.emplace_back("results/" + name + ".csv");
+  entry.parts.push_back([&] { return make_csv_header("time", devices); });
+  constexpr arma::uword values_per_part = 1 << 14;  // a few milliseconds of work
+  const arma::uword steps = std::max<arma::uword>(1, values_per_part / devices.size());
+  for (arma::uword first = 0; first < time.n_elem; first += steps) {
+    const arma::span part_of_time(first, std::min(first + steps, time.n_elem) - 1);
+    entry.parts.push_back([&, part, part_of_time] {
+      return make_csv_rows(time(part_of_time), part(values.cols(part_of_time.a, part_of_time.b)).t());
+    });
+  }
 }
 
 template <typename Column>
@@ -26,7 +36,7 @@ void add_column(std::vector<ZipEntry>& entries, const std::string& name, const a
   if (values.empty()) return;
   try {
     entries.push_back(
-        {"results/" + name + ".csv", [text = make_vector_csv("time", time, name, values)] { return text; }});
+        {"results/" + name + ".csv", {[text = make_vector_csv("time", time, name, values)] { return text; }}});
   } catch (const std::exception&) {
     rethrow_with_note("in the series " + name);
   }

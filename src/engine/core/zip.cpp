@@ -1,6 +1,7 @@
 #include "engine/core/zip.hpp"
 
 #include <zip.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <array>
@@ -8,9 +9,12 @@
 #include <exception>
 #include <filesystem>
 #include <iostream>
+#include <new>
 #include <stdexcept>
+#include <string_view>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/core/parallel.hpp"
 #include "engine/core/text.hpp"
 
 namespace zelk {
@@ -83,13 +87,50 @@ std::optional<JsonDocument> read_zip_json(const ZipArchive& archive, const std::
 
 namespace {
 
-/// One entry as libzip asks for it while it writes the archive.
-class TextSource {
+/// A text as an archive holds it.
+struct Deflated {
+  std::string data;
+  uLong crc = crc32(0, nullptr, 0);
+  zip_uint64_t text_size = 0;
+};
+
+/// The compressed text ends on a whole byte, so that another one can follow it.
+Deflated deflate_part(std::string text) {
+  constexpr int no_header = -MAX_WBITS;
+  z_stream stream{};
+  if (deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, no_header, MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY) != Z_OK) {
+    throw std::bad_alloc();
+  }
+  const std::unique_ptr<z_stream, decltype(&deflateEnd)> end(&stream, deflateEnd);
+
+  Deflated part;
+  part.text_size = text.size();
+  std::array<char, 1 << 16> block;
+  for (std::size_t position = 0; position < text.size(); position += block.size()) {
+    check_interrupt();
+    const std::size_t count = std::min(block.size(), text.size() - position);
+    auto* const bytes = reinterpret_cast<Bytef*>(text.data() + position);
+    part.crc = crc32(part.crc, bytes, static_cast<uInt>(count));
+    stream.next_in = bytes;
+    stream.avail_in = static_cast<uInt>(count);
+    do {
+      stream.next_out = reinterpret_cast<Bytef*>(block.data());
+      stream.avail_out = block.size();
+      deflate(&stream, position + count == text.size() ? Z_SYNC_FLUSH : Z_NO_FLUSH);
+      part.data.append(block.data(), block.size() - stream.avail_out);
+    } while (stream.avail_out == 0);
+  }
+  return part;
+}
+
+/// One entry as libzip asks for it while it writes the archive: already compressed. Size and checksum are known once
+/// all of it has been read.
+class DeflatedSource {
  public:
-  TextSource(ZipEntry entry, std::exception_ptr& failure) : entry_(std::move(entry)), failure_(failure) {}
+  DeflatedSource(ZipEntry entry, std::exception_ptr& failure) : entry_(std::move(entry)), failure_(failure) {}
 
   static zip_int64_t answer(void* source, void* data, zip_uint64_t length, zip_source_cmd_t command) {
-    return static_cast<TextSource*>(source)->answer(data, length, command);
+    return static_cast<DeflatedSource*>(source)->answer(data, length, command);
   }
 
  private:
@@ -98,14 +139,13 @@ class TextSource {
       case ZIP_SOURCE_SUPPORTS:
         return ZIP_SOURCE_SUPPORTS_READABLE;
       case ZIP_SOURCE_STAT:
-        zip_stat_init(static_cast<zip_stat_t*>(data));
-        return sizeof(zip_stat_t);
+        return describe(*static_cast<zip_stat_t*>(data));
       case ZIP_SOURCE_OPEN:
-        return open();
+        return 0;
       case ZIP_SOURCE_READ:
         return read(static_cast<char*>(data), length);
       case ZIP_SOURCE_CLOSE:
-        text_ = {};
+        std::string().swap(data_);  // libzip keeps the sources until the archive ends
         return 0;
       case ZIP_SOURCE_ERROR:
         return zip_error_to_data(&error_, data, length);
@@ -118,28 +158,26 @@ class TextSource {
     }
   }
 
-  zip_int64_t open() {
-    return guarded([&] {
-      text_ = entry_.text();
-      position_ = 0;
-      return 0;
-    });
-  }
-
-  zip_int64_t read(char* data, zip_uint64_t length) {
-    return guarded([&] {
-      check_interrupt();
-      const std::size_t count = text_.copy(data, length, position_);
-      position_ += count;
-      return static_cast<zip_int64_t>(count);
-    });
+  zip_int64_t describe(zip_stat_t& stat) const {
+    zip_stat_init(&stat);
+    stat.comp_method = ZIP_CM_DEFLATE;
+    stat.valid = ZIP_STAT_COMP_METHOD;
+    if (is_complete_) {
+      stat.size = text_size_;
+      stat.crc = static_cast<zip_uint32_t>(crc_);
+      stat.valid |= ZIP_STAT_SIZE | ZIP_STAT_CRC;
+    }
+    return sizeof stat;
   }
 
   /// Nothing may be thrown through libzip.
-  template <typename F>
-  zip_int64_t guarded(F&& f) {
+  zip_int64_t read(char* data, zip_uint64_t length) {
     try {
-      return f();
+      check_interrupt();
+      while (position_ == data_.size() && !is_complete_) deflate_next_parts();
+      const std::size_t count = data_.copy(data, length, position_);
+      position_ += count;
+      return static_cast<zip_int64_t>(count);
     } catch (...) {
       failure_ = std::current_exception();
       zip_error_set(&error_, ZIP_ER_INTERNAL, 0);
@@ -147,25 +185,45 @@ class TextSource {
     }
   }
 
+  void deflate_next_parts() {
+    data_.clear();
+    position_ = 0;
+    constexpr std::size_t parts_per_thread = 8;
+    std::vector<Deflated> parts(std::min(parts_per_thread * default_thread_count(), entry_.parts.size() - next_part_));
+    ParallelFor(std::size_t{0}, parts.size(),
+                [&](std::size_t i) { parts[i] = deflate_part(entry_.parts[next_part_ + i]()); });
+    for (const Deflated& part : parts) {
+      data_ += part.data;
+      crc_ = crc32_combine(crc_, part.crc, static_cast<z_off_t>(part.text_size));
+      text_size_ += part.text_size;
+    }
+    next_part_ += parts.size();
+    is_complete_ = next_part_ == entry_.parts.size();
+    constexpr std::string_view end_of_text("\3\0", 2);  // an empty block that calls itself the last one
+    if (is_complete_) data_ += end_of_text;
+  }
+
   ZipEntry entry_;
   std::exception_ptr& failure_;
-  std::string text_;
+  std::size_t next_part_ = 0;
+  std::string data_;  // compressed and not yet read from `position_` on
   std::size_t position_ = 0;
+  uLong crc_ = crc32(0, nullptr, 0);
+  zip_uint64_t text_size_ = 0;
+  bool is_complete_ = false;
   zip_error_t error_{};
 };
 
 void add_entry(const ZipArchive& archive, ZipEntry entry, std::exception_ptr& failure) {
   const std::string name = entry.name;
-  auto text = std::make_unique<TextSource>(std::move(entry), failure);
-  zip_source_t* source = zip_source_function(archive.get(), TextSource::answer, text.get());
-  if (source) text.release();  // the source frees it
+  auto deflated = std::make_unique<DeflatedSource>(std::move(entry), failure);
+  zip_source_t* source = zip_source_function(archive.get(), DeflatedSource::answer, deflated.get());
+  if (source) deflated.release();  // the source frees it
   const zip_int64_t index = source ? zip_file_add(archive.get(), name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
   if (index < 0) {
     zip_source_free(source);
     throw std::runtime_error("Failed to add " + name + " to zip archive");
   }
-  constexpr int fastest = 1;
-  zip_set_file_compression(archive.get(), static_cast<zip_uint64_t>(index), ZIP_CM_DEFLATE, fastest);
 }
 
 }  // namespace

@@ -33,11 +33,11 @@ bool has_zip_entry(const std::vector<std::string>& names, const std::string& nam
 std::optional<std::string> read_zip_entry(const ZipArchive& archive, const std::string& name);
 std::optional<JsonDocument> read_zip_json(const ZipArchive& archive, const std::string& name);
 
-/// A file to write into an archive. Its text is made when its turn comes and dropped after it: the texts of a study
-/// may be larger than the memory together.
+/// A file to write into an archive. Its text is made part by part when its turn comes, several parts at once, and
+/// dropped after it: the texts of a study may be larger than the memory together.
 struct ZipEntry {
   std::string name;
-  std::function<std::string()> text;
+  std::vector<std::function<std::string()>> parts;
 };
 
 /// Writes the archive, and the folders on its path. Throws when that fails; then a file that stood there still stands.

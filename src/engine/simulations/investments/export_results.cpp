@@ -37,7 +37,7 @@ std::string make_logs_csv(const Logger& logger) {
 
 void InvestmentsEvaluationResults::export_csv_zip(const std::string& zip_file_path, const MultiCircuit& grid) const {
   std::vector<ZipEntry> entries;
-  const auto add = [&](const char* name, std::string text) { entries.push_back({name, [text] { return text; }}); };
+  const auto add = [&](const char* name, std::string text) { entries.push_back({name, {[text] { return text; }}}); };
   const std::vector<std::string> groups = get_idtags(grid.investment_groups);
   const arma::vec rows = numbers_up_to(x.n_rows);
   add("results/x.csv", make_matrix_csv("evaluation", rows, groups, x));

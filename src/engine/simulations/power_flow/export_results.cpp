@@ -35,7 +35,7 @@ void export_csv_zip(const PowerFlowResults& results, const std::string& zip_file
   add_results(entries, "error_values", results.time_array, results.error_values);
   add_results(entries, "converged", results.time_array, arma::uvec(results.converged_values > 0));
   add_device_tables<PowerFlowResults>(entries, families);
-  entries.push_back({"reports/convergence_reports.csv", [&] { return make_reports_csv(results); }});
+  entries.push_back({"reports/convergence_reports.csv", {[&] { return make_reports_csv(results); }}});
   write_zip(zip_file_path, std::move(entries));
 }
 

@@ -23,7 +23,7 @@ void add_device_tables(std::vector<ZipEntry>& entries, const std::vector<DeviceF
     if (!family.make_table) continue;
     bool is_used = false;
     for_each_series<Results>([&](const auto& series) { is_used = is_used || series.family == family.size; });
-    if (is_used) entries.push_back({std::string("metadata/") + family.name + ".csv", family.make_table});
+    if (is_used) entries.push_back({std::string("metadata/") + family.name + ".csv", {family.make_table}});
   }
 }
 
