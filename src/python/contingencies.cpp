@@ -306,7 +306,8 @@ the converters left behind as well.
       },
       py::arg("grid"), py::arg("options"), py::arg("n_threads") = 0, py::arg("t_idx") = 0,
       py::arg("logger_") = py::none(), R"(
-Outages of each group of ``grid.contingency_groups`` at one time step, with the results of each of them.
+Outages of each group of ``grid.contingency_groups`` at one time step, with the results of each of them: all outages of 9,241
+buses take 12 GB. `run_contingencies` keeps the worst alone.
 
 Parameters
 ----------

@@ -63,7 +63,7 @@ void def_operations(AssetsClass& cls, const std::string& singular, const std::st
 void bind_assets(py::module_& m) {
   AssetsClass cls(m, "Assets", py::module_local(), R"(The devices of a grid: a list for each kind.
 
-A list that is read is a copy. Add devices with the methods, or assign a whole list.)");
+A list that is read is a copy: take it out of loops. Add devices with the methods, or assign a whole list.)");
   cls.def(py::init<std::size_t>(), py::arg("nt") = 1,
           "Create an Assets container.\n\nParameters\n----------\nnt : int, optional\n    Number of time steps to "
           "allocate. Defaults to 1.");
