@@ -38,8 +38,8 @@ class ContingencyAnalysisResults : public ResultsTemplate {
                "Flow on each branch (MVA) in the contingency that loads it most."},
         Series{"max_loading", "branch_max_loading", &R::max_loading, &G::nbr,
                "Largest loading of each branch in a contingency (pu): of its contingency rating with the method "
-               "*PTDF*, of its "
-               "rating with others. It is complex, as the flow is: `abs(max_loading) > 1` finds the overloads."},
+               "*PTDF*, of its rating with others. It is complex, as the flow is: `abs(max_loading) > 1` finds the "
+               "overloads."},
         Series{"overload_count", "branch_overload_count", &R::overload_count, &G::nbr,
                "How many contingencies, in their order, loaded the branch more than all before."},
         Series{"srap_used_power", "bus_srap_used_power", &R::srap_used_power, &G::nbus,
@@ -109,8 +109,7 @@ class ContingencySnapshotResults {
         of("It", &R::It, &N::It),
         of("loading", &R::loading, &N::loading,
            "Loading of each branch (pu): of its contingency rating with the method *PTDF*, of its rating with others. "
-           "It is "
-           "complex, as the flow is: `abs(loading) > 1` finds the overloads."),
+           "It is complex, as the flow is: `abs(loading) > 1` finds the overloads."),
         of("losses", &R::losses, &N::losses),
         of("Pf_vsc", &R::Pf_vsc, &N::Pf_vsc),
         of("Pfp_vsc", &R::Pfp_vsc, &N::Pfp_vsc),
