@@ -187,6 +187,28 @@ TEST_CASE("random models are answered with an optimum and its prices, wherever s
   CHECK(solved > 200);
 }
 
+TEST_CASE("limits that cost a million times what keeps them are kept as far as can be") {
+  std::mt19937 random(4);
+  const auto pick = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+  for (int attempt = 0; attempt < 500; ++attempt) {
+    CAPTURE(attempt);
+    LpModel model;
+    std::vector<LpVarPtr> units(10);
+    for (LpVarPtr& unit : units) unit = model.add_var("lowered", 0.0, pick(1.0, 500.0));
+    LpExp cost;
+    for (const LpVarPtr& unit : units) cost += unit;
+    for (int limit = 0; limit < 20; ++limit) {
+      const LpVarPtr overload = model.add_var("overload", 0.0);
+      LpExp relief = overload;
+      for (const LpVarPtr& unit : units) relief += pick(-1.0, 1.0) * std::pow(10.0, pick(-9.0, 0.0)) * unit;
+      model.add_cst(relief >= pick(1.0, 50.0));
+      cost += 1e6 * overload;
+    }
+    model.minimize(cost);
+    CHECK(model.solve(MIPSolvers::HIGHS, false, 1).optimal);
+  }
+}
+
 TEST_CASE("separate threads solve separate models") {
   std::vector<double> objectives(200);
   ParallelFor(0, 200, [&](int i) {

@@ -275,12 +275,16 @@ bool fix_integers(Highs& highs, const HighsBasis& start) {
 }
 
 /// Where columns depend on others, or an answer is known from before, few steps lead from such a corner to the optimum:
-/// presolve, scaling and exact weights take longer than they would save. Any other start is left to HiGHS, like a model
-/// that fails.
+/// presolve, scaling and exact weights take longer than they would save. Any other start is left to HiGHS. Where one
+/// way fails, as dual values get out of hand, the other is tried.
 HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
   const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
-  if (std::ranges::none_of(model.vars(), is_dependent) && before.col_in_basis.empty()) return run_highs(highs);
   const bool has_integers = highs.getLp().isMip();
+  if (std::ranges::none_of(model.vars(), is_dependent) && before.col_in_basis.empty()) {
+    const HighsStatus status = run_highs(highs);
+    if (status == HighsStatus::kOk || has_integers) return status;
+    highs.clearSolver();
+  }
   const HighsLp whole = has_integers ? highs.getLp() : HighsLp();
   if (has_integers && !fix_integers(highs, start_basis(model, LpResult(0, 0)))) return run_highs(highs);
 
