@@ -41,7 +41,7 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
   Fleet fleet(data);
   const Congestion congestion{.flow = direction * (100.0 + excess),
                               .limit = 100.0,
-                              .sensitivities = std::make_shared<arma::vec>(sensitivities)};
+                              .sensitivities = std::make_shared<arma::sp_vec>(sensitivities)};
   const double left = relieve(congestion, roles, options, fleet);
   return {arma::conv_to<std::vector<double>>::from(fleet.p), left};
 }

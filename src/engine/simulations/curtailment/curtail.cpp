@@ -18,17 +18,8 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
-/// The flow after a change of the dispatch.
-double flow_after(const Congestion& congestion, const arma::vec& change) {
-  double flow = congestion.flow;
-  for (std::size_t i = 0; i < change.n_elem; ++i) {
-    if (change[i] != 0.0) flow += congestion.sensitivity(i) * change[i];
-  }
-  return flow;
-}
-
 void follow(std::vector<Congestion>& congestions, const arma::vec& change) {
-  for (Congestion& congestion : congestions) congestion.flow = flow_after(congestion, change);
+  for (Congestion& congestion : congestions) congestion.flow = congestion.flow_after(change);
 }
 
 class Curtailment {
@@ -122,7 +113,7 @@ class Curtailment {
     const double shifted = arma::accu(arma::abs(change));
     const double curtailed = arma::accu(arma::clamp(start_.p - p, 0.0, arma::datum::inf));
     const auto is_relieved = [&](const Congestion& congestion) {
-      const double left = std::abs(flow_after(congestion, change)) - congestion.limit;
+      const double left = std::abs(congestion.flow_after(change)) - congestion.limit;
       return congestion.is_overload && left < (1.0 - worthwhile) * congestion.excess();
     };
     return shifted > nothing &&

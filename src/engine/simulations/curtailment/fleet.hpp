@@ -18,6 +18,8 @@ struct GeneratorRole {
   bool assists = false;        // may be raised
   bool sheds = false;          // may be lowered by a remedial action
   bool is_in_country = false;  // no other one is redispatched
+
+  bool may_move() const { return tier != Tier::Never || assists; }
 };
 
 std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const CurtailmentOptions& options);

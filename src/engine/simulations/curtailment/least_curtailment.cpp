@@ -21,18 +21,23 @@ constexpr double price_of_overload = 1e4;
 constexpr double price_of_intact_overload = 1e6;
 constexpr double nothing = 1e-6;  // MW
 
-/// A generator that may be redispatched.
-struct Unit {
+/// A way in which a generator may be redispatched.
+struct Move {
   std::size_t generator;
-  LpVarPtr lowered;
-  LpVarPtr raised;
-  double most_raised;  // MW, where need be
+  double direction;  // 1 up, -1 down
+  LpVarPtr power;    // MW
+  double most;       // MW, where need be
 };
 
-bool takes_part(const std::vector<Congestion>& congestions, std::size_t generator, double threshold) {
-  return std::ranges::any_of(congestions, [&](const Congestion& congestion) {
-    return std::abs(congestion.sensitivity(generator)) >= threshold;
-  });
+/// The generators that have an effect of `threshold` or more on a congestion.
+Bits find_helpers(const std::vector<Congestion>& congestions, std::size_t n_generators, double threshold) {
+  Bits helps(n_generators);
+  for (const Congestion& congestion : congestions) {
+    for (auto effect = congestion.sensitivities->begin(); effect != congestion.sensitivities->end(); ++effect) {
+      if (std::abs(*effect) >= threshold) helps[effect.row()] = true;
+    }
+  }
+  return helps;
 }
 
 /// The program with the limits that have been broken so far: the few that bind keep most others.
@@ -41,19 +46,17 @@ class LeastCurtailment {
   LeastCurtailment(const std::vector<Congestion>& congestions, const Fleet& fleet, const arma::vec& initial,
                    const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options)
       : congestions_(congestions), fleet_(fleet), start_(fleet.p), is_limited_(congestions.size()) {
+    const Bits helps = find_helpers(congestions, roles.size(), options.ptdf_threshold);
     for (std::size_t i = 0; i < roles.size(); ++i) {
-      if (!fleet.is_in_service[i] || !takes_part(congestions, i, options.ptdf_threshold)) continue;
+      if (!fleet.is_in_service[i] || !helps[i]) continue;
       const double below = roles[i].tier == Tier::Never ? 0.0 : std::max(initial[i] - fleet.pmin[i], 0.0);
       const double above = std::max(fleet.p[i] - initial[i], 0.0);
       const double most = std::max(fleet.top(i, roles[i], options) - initial[i], above);
-      if (below == 0.0 && most == 0.0) continue;
-      start_[i] = initial[i];
-      units_.push_back({i, model_.add_var("lowered", 0.0, below), model_.add_var("raised", 0.0, above), most});
-      cost_.addTerm(*units_.back().lowered, 1.0 + cost_of_tier * static_cast<double>(roles[i].tier));
-      cost_.addTerm(*units_.back().raised, cost_of_raising);
+      const double cost_of_lowering = 1.0 + cost_of_tier * static_cast<double>(roles[i].tier);
+      if (below > 0.0) add_move({i, -1.0, model_.add_var("lowered", 0.0, below), below}, cost_of_lowering);
+      if (most > 0.0) add_move({i, 1.0, model_.add_var("raised", 0.0, above), most}, cost_of_raising);
+      if (below > 0.0 || most > 0.0) start_[i] = initial[i];
     }
-    p_ = start_;
-    add_broken_limits();
   }
 
   const arma::vec& p() const { return p_; }
@@ -71,9 +74,9 @@ class LeastCurtailment {
     const auto is_left = [&](const Limit& limit) { return result_.getPrimal(*limit.overload) > nothing; };
     if (std::ranges::none_of(limits_, is_left)) return false;
     bool may_rise = false;
-    for (const Unit& unit : units_) {
-      if (!(unit.most_raised > unit.raised->ub)) continue;
-      model_.set_var_bounds(*unit.raised, unit.raised->lb, unit.most_raised);
+    for (const Move& move : moves_) {
+      if (!(move.most > move.power->ub)) continue;
+      model_.set_var_bounds(*move.power, move.power->lb, move.most);
       may_rise = true;
     }
     return may_rise;
@@ -103,6 +106,11 @@ class LeastCurtailment {
     double price;
   };
 
+  void add_move(Move move, double cost) {
+    cost_.addTerm(*move.power, cost);
+    moves_.push_back(std::move(move));
+  }
+
   bool solve_once() {
     LpExp total = cost_;
     for (const Limit& limit : limits_) total.addTerm(*limit.overload, limit.price);
@@ -110,40 +118,30 @@ class LeastCurtailment {
     result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
     if (!result_.optimal) return false;
     p_ = start_;
-    for (const auto& [i, lowered, raised, most] : units_)
-      p_[i] += result_.getPrimal(*raised) - result_.getPrimal(*lowered);
+    for (const Move& move : moves_) p_[move.generator] += move.direction * result_.getPrimal(*move.power);
     return true;
   }
 
   /// Who stands still starts with its minimum at least. False when all do.
   bool start_units() {
     bool is_too_low = false;
-    for (const Unit& unit : units_) {
-      const double raised = result_.getPrimal(*unit.raised);
-      const double least = std::min(fleet_.pmin[unit.generator], unit.raised->ub);
-      if (start_[unit.generator] != 0.0 || raised <= nothing || raised >= least - nothing) continue;
-      model_.set_var_bounds(*unit.raised, least, unit.raised->ub);
+    for (const Move& move : moves_) {
+      const double power = result_.getPrimal(*move.power);
+      const double least = std::min(fleet_.pmin[move.generator], move.power->ub);
+      if (start_[move.generator] != 0.0 || power <= nothing || power >= least - nothing) continue;
+      model_.set_var_bounds(*move.power, least, move.power->ub);
       is_too_low = true;
     }
     return is_too_low;
   }
 
-  /// MW by which the dispatch at hand exceeds the limit.
-  double excess(const Congestion& congestion) const {
-    double flow = congestion.flow;
-    for (const Unit& unit : units_) {
-      const auto i = unit.generator;
-      flow += congestion.sensitivity(i) * (p_[i] - fleet_.p[i]);
-    }
-    return (congestion.flow < 0.0 ? -flow : flow) - congestion.limit;
-  }
-
   /// Adds the limits of each branch that are broken most: whatever fails, about the same units relieve it. Each time
   /// they are twice as many, as nothing may help some branches. False when only limits that the program has are broken.
   bool add_broken_limits() {
+    const arma::vec change = p_ - fleet_.p;
     std::map<arma::uword, std::vector<std::pair<double, std::size_t>>> broken;
     for (std::size_t m = 0; m < congestions_.size(); ++m) {
-      const double above = is_limited_[m] ? 0.0 : excess(congestions_[m]);
+      const double above = is_limited_[m] ? 0.0 : congestions_[m].excess_after(change);
       if (above > nothing) broken[congestions_[m].branch].emplace_back(-above, m);
     }
     for (auto& [branch, of_branch] : broken) {
@@ -156,12 +154,10 @@ class LeastCurtailment {
 
   void add_limit(std::size_t m) {
     const Congestion& congestion = congestions_[m];
-    LpExp flow = congestion.flow;
-    for (const auto& [i, lowered, raised, most] : units_) {
-      const double sensitivity = congestion.sensitivity(i);
-      flow.offset += sensitivity * (start_[i] - fleet_.p[i]);
-      flow.addTerm(*raised, sensitivity);
-      flow.addTerm(*lowered, -sensitivity);
+    LpExp flow = congestion.flow_after(start_ - fleet_.p);
+    for (const Move& move : moves_) {
+      const double sensitivity = congestion.sensitivity(move.generator);
+      if (sensitivity != 0.0) flow.addTerm(*move.power, move.direction * sensitivity);
     }
     const bool is_reverse = congestion.flow < 0.0;
     limits_.push_back(
@@ -175,7 +171,7 @@ class LeastCurtailment {
   const Fleet& fleet_;
   LpModel model_;
   LpExp cost_;
-  std::vector<Unit> units_;
+  std::vector<Move> moves_;
   arma::vec start_;
   arma::vec p_;  // the best dispatch so far
   LpResult result_{0, 0};

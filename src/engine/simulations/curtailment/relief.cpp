@@ -16,9 +16,9 @@ class ReliefStep {
              Fleet& fleet)
       : congestion_(congestion), roles_(roles), options_(options), fleet_(fleet), need_(congestion.excess()) {
     std::map<std::pair<arma::sword, double>, Units> buses;
-    for (std::size_t i = 0; i < roles.size(); ++i) {
-      const double effect = congestion.effect(i);
-      if (fleet.is_in_service[i] && effect != 0.0) buses[{fleet.bus[i], effect}].push_back(i);
+    for (auto effect = congestion.sensitivities->begin(); effect != congestion.sensitivities->end(); ++effect) {
+      const auto i = effect.row();
+      if (fleet.is_in_service[i]) buses[{fleet.bus[i], congestion.sign() * *effect}].push_back(i);
     }
     effects_.set_size(buses.size());
     for (auto& [bus, units] : buses) {

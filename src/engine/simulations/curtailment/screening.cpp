@@ -202,22 +202,24 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
   return congestions;
 }
 
-/// MW on a branch per MW of each generator, from those per MW that enters at each bus. What an outage takes of a
-/// generator has no effect after it.
-std::shared_ptr<const arma::vec> Screening::find_sensitivities(std::optional<std::size_t> outage,
-                                                               const NumericalCircuit& nc,
-                                                               const arma::vec& of_buses) const {
+/// MW on a branch per MW of each generator that may move, from those per MW that enters at each bus. What an outage
+/// takes of a generator has no effect after it.
+std::shared_ptr<const arma::sp_vec> Screening::find_sensitivities(std::optional<std::size_t> outage,
+                                                                  const NumericalCircuit& nc,
+                                                                  const arma::vec& of_buses) const {
   const GeneratorData& generators = nc.generator_data;
-  auto sensitivities = std::make_shared<arma::vec>(generators.nelm, arma::fill::zeros);
+  arma::vec sensitivities(generators.nelm, arma::fill::zeros);
   for (std::size_t i = 0; i < generators.nelm; ++i) {
-    if (generators.bus_idx[i] >= 0) (*sensitivities)[i] = of_buses[generators.bus_idx[i]];
+    if (study_.roles[i].may_move() && generators.bus_idx[i] >= 0) sensitivities[i] = of_buses[generators.bus_idx[i]];
   }
-  if (!outage) return sensitivities;
-  for (const Outage::Unit& unit : study_.outages[*outage].units) {
-    if (unit.device.kind != DeviceKindCode::Generator) continue;
-    (*sensitivities)[unit.device.position] *= 1.0 - unit.lost_share();
+  if (outage) {
+    for (const Outage::Unit& unit : study_.outages[*outage].units) {
+      if (unit.device.kind != DeviceKindCode::Generator) continue;
+      sensitivities[unit.device.position] *= 1.0 - unit.lost_share();
+    }
   }
-  return sensitivities;
+  sensitivities.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
+  return std::make_shared<arma::sp_vec>(sensitivities);
 }
 
 void Screening::add(std::vector<Congestion> congestions, Findings& findings) {

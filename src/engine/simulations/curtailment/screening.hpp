@@ -37,13 +37,17 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MW that relief aims at: what reactive power leaves of the rating
   bool is_overload = false;
-  std::size_t near_misses = 0;                     // looks that have found it overloaded by less than 1 %
-  std::shared_ptr<const arma::vec> sensitivities;  // MW on the branch per MW of each generator
+  std::size_t near_misses = 0;                        // looks that have found it overloaded by less than 1 %
+  std::shared_ptr<const arma::sp_vec> sensitivities;  // MW on the branch per MW of each generator
 
+  double sign() const { return flow < 0.0 ? -1.0 : 1.0; }
   double excess() const { return std::abs(flow) - limit; }
+  /// After a change of the dispatch, in MW for each generator.
+  double flow_after(const arma::vec& change) const { return flow + arma::dot(*sensitivities, change); }
+  double excess_after(const arma::vec& change) const { return sign() * flow_after(change) - limit; }
   double sensitivity(std::size_t generator) const { return (*sensitivities)[generator]; }
   /// MW by which the overload grows per MW of a generator.
-  double effect(std::size_t generator) const { return flow < 0.0 ? -sensitivity(generator) : sensitivity(generator); }
+  double effect(std::size_t generator) const { return sign() * sensitivity(generator); }
 };
 
 /// What a dispatch does to the grid.
@@ -85,8 +89,8 @@ class Screening {
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
   void add(std::vector<Congestion> congestions, Findings& findings);
-  std::shared_ptr<const arma::vec> find_sensitivities(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                                      const arma::vec& of_buses) const;
+  std::shared_ptr<const arma::sp_vec> find_sensitivities(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                                                         const arma::vec& of_buses) const;
   template <typename F>
   void for_each_outage(std::size_t count, F&& f) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
