@@ -159,7 +159,7 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
 /// The share of a rating that relief aims at. Where it misses that narrowly again and again, it may swing between
 /// dispatches that break each other's limits: it then aims lower each time.
 double Screening::target_after(std::size_t near_misses) const {
-  constexpr std::size_t patience = 3;
+  constexpr std::size_t patience = 1;
   constexpr double step = 1e-3;
   const double lower = step * static_cast<double>(std::max(near_misses, patience) - patience);
   return std::min(study_.options.security_margin, 1.0) * (1.0 - clearance - lower);
