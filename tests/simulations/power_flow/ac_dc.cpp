@@ -470,6 +470,17 @@ TEST_CASE("the voltages of unequal poles follow from their loads") {
   }
 }
 
+TEST_CASE("a converter feeds a load at each of its poles") {
+  TwoAreas areas;
+  const auto minus = add_dc_bus(areas.grid, "minus");
+  add_load(areas.grid, {.bus = areas.dca, .P = 40.0});
+  add_load(areas.grid, {.bus = minus, .P = 44.0});
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = minus;
+  const auto [nc, results, complaints] = solve(areas.grid);
+  CHECK(complaints == "");
+  CHECK(results.V[7].real() == doctest::Approx(-1.1));
+}
+
 TEST_CASE("a MATPOWER case with a DC grid is solved as it is read") {
   MatpowerCase data;
   parse_matpower_case(data, R"(

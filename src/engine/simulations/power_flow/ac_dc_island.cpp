@@ -137,7 +137,7 @@ class References {
     const double ratio = load / load_of_grid(firmest->other, 1.0);
     const bool follows_loads = !is_reached(load - load_of_grid(firmest->bus, 1.1) / 1.1) && ratio > 0.1 && ratio < 10.0;
     for (const Pole& pole : poles) {
-      const double Vm = std::abs(V0_[pole.other]) * (is_linear_ && follows_loads ? ratio : 1.0);
+      const double Vm = std::abs(V0_[pole.other]) * (follows_loads ? ratio : 1.0);
       V0_[pole.bus] = std::copysign(Vm, V0_[pole.bus].real());
     }
     if (is_linear_ || !follows_loads) given_[firmest->bus] = BusMode::Slack;

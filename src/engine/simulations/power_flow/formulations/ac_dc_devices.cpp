@@ -144,7 +144,7 @@ class DeviceFinder {
                     .P_dc = add_variable(0.0),
                     .P_ac = add_variable(0.0),
                     .Q_ac = add_variable(0.0),
-                    .P_dcn = has_negative_pole ? add_variable(0.0) : 0};
+                    .P_dcn = has_negative_pole ? add_variable(-0.1) : 0};  // without current its voltage would be open
     std::array<DeviceControl, 2> controls{control_of(c, wishes[0]), control_of(c, wishes[1])};
     for (const int i : {0, 1}) {
       if (wishes[i].type == P_dc_angle_droop) {
