@@ -107,8 +107,8 @@ less the cost of what is sold and the fixed terms (money per hour, the sum of al
 order; and for each complex order, then for each block, what its sell orders earn beyond its costs `paradox_net`, the
 same per MWh `paradox_ratio`, the energy that they sell `paradox_energy`, and whether any of them is accepted,
 `paradox_cleared`. `n_losers` of them lose, and `income_ok` says whether none loses more than 1. Buy orders don't count
-there: a block of them may be accepted although it pays more than its limit. The clearing took `t_milp_s`
-seconds to choose among the orders, and `t_lp_s` to find the prices.)";
+there: a block of them may be accepted although it pays more than its limit. Nor do complex orders without a fixed term:
+they have 0 in all four. The clearing took `t_milp_s` seconds to choose among the orders, and `t_lp_s` to find the prices.)";
 
 constexpr const char* heuristic_doc =
     R"(Run the paradoxical-order heuristic and return the best clearing

@@ -182,7 +182,8 @@ void bind_vsc() {
           "Losses by the square of the AC current (pu). The default is that of a poor converter: 20 % at the "
           "base power.")
       .def_readwrite("bus_dc_n", &Vsc::bus_dc_n,
-                     "DC bus of the negative pole; `bus_from` is the positive one. None: the converter has one pole.")
+                     "DC bus of the negative pole; `bus_from` is the positive one. None: the converter has one pole. "
+                     "Optimal power flows leave the negative pole out.")
       .def_readwrite("min_ac_voltage", &Vsc::min_ac_voltage, "Lowest voltage at the AC bus (pu, only stored).")
       .def_readwrite("ysvs", &Vsc::ysvs,
                      "Reactive power that the control `Q_ac` takes from the AC bus at 1 per unit in place of its set "

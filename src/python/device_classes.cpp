@@ -125,7 +125,7 @@ void declare_branches(py::module_& m) {
 
 R, X and B are those of the whole line, both ends together, per unit on the grid's `Sbase` and the buses' nominal
 voltage. With `Zbase = Vnom**2 / Sbase` (kV, MVA), `R = ohm_per_km * km / Zbase` and `B = 1e-6 * uS_per_km * km * Zbase`.
-The rating is in MVA.
+The rating is in MVA. Without `R0` and `X0` the phases of a three-phase power flow don't influence each other.
 
 `length`, the fault data and the line types are only stored. `UndergroundLineType.get_values` and
 `SequenceLineType.get_values` compute R, X, B and the rating from them.)");
@@ -234,8 +234,12 @@ units into a grid.)");
   declare<FluidInjectionTemplate, PhysicalDevice>(
       m, "FluidInjectionTemplate",
       "Base of the units between a fluid node and the generator on their electrical side.");
-  declare<FluidTurbine, FluidInjectionTemplate>(m, "FluidTurbine", "Turbine: fluid drives its generator.");
-  declare<FluidPump, FluidInjectionTemplate>(m, "FluidPump", "Pump: its generator draws power and lifts fluid.");
+  declare<FluidTurbine, FluidInjectionTemplate>(m, "FluidTurbine", R"(Turbine: fluid drives its generator.
+
+What leaves its node through paths runs through the node's turbines: where no path begins, they stand still.)");
+  declare<FluidPump, FluidInjectionTemplate>(m, "FluidPump", R"(Pump: its generator draws power and lifts fluid.
+
+What reaches its node through paths is lifted by the node's pumps: where no path ends, they stand still.)");
   declare<FluidP2x, FluidInjectionTemplate>(m, "FluidP2x", "Power to X: its generator draws power and makes fluid.");
 }
 

@@ -205,7 +205,7 @@ const std::map<std::string_view, EnumerationText>& texts() {
         {
             {"GroundedStar", "Star with its centre on the ground."},
             {"NeutralStar", "Star with its centre on the neutral conductor: taken for grounded."},
-            {"Delta", "Between the phases."},
+            {"Delta", "Between the phases. With a star at the other end, the to end lags by 30°."},
             {"ZigZag", "Not supported: both windings are taken for grounded stars."},
         }}},
       {"ShuntConnectionType",
