@@ -131,8 +131,9 @@ The rating is in MVA. Without `R0` and `X0` the phases of a three-phase power fl
 `SequenceLineType.get_values` compute R, X, B and the rating from them.)");
   declare<DcLine, BranchParent>(m, "DcLine", R"(Line between two DC buses.
 
-R is that of the whole line, per unit on the grid's `Sbase` and the buses' nominal voltage. The rating is in MW. `length`
-and the fault data are only stored.)");
+R is that of the whole line, per unit on the grid's `Sbase` and the buses' nominal voltage. Without it studies take the line
+for a closed switch: they tell no flow, and the rating doesn't count. The rating is in MW. `length` and the fault data are
+only stored.)");
   declare<HvdcLine, BranchParent>(m, "HvdcLine", R"(Transfer of a controlled power between two AC buses.
 
 The line sends `Pset` MW from `bus_from` to `bus_to`, and in the mode `type_0_free` `angle_droop` MW more for each degree

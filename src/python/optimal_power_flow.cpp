@@ -30,7 +30,7 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
                "Whether the network counts: anything but *NoGrouping* is a copper plate."),
       optional(&O::time_grouping, "time_grouping",
                "Which steps are planned together. *NoGrouping*: all of them. What batteries and lakes hold at the end "
-               "of a group goes on to the next."),
+               "of a group goes on to the next, but none saves anything for it."),
       optional(
           &O::skip_generation_limits, "skip_generation_limits",
           "Units may exceed `Pmax` and go below `Pmin`, down to 0, whatever their ramps. Batteries may exceed both; "
