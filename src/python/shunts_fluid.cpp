@@ -127,9 +127,9 @@ void bind_fluid_injection_template() {
                      "Efficiency between fluid and electric power (0-1).")
       .def_readwrite(
           "max_flow_rate", &FluidInjectionTemplate::max_flow_rate,
-          "Flow at the full power that the generator has at the time step, were the efficiency 1 (m³/s). A turbine "
-          "takes "
-          "`max_flow_rate / efficiency` there, a pump or power-to-X unit gives `max_flow_rate * efficiency`.")
+          "Flow at the full power of the generator, were the efficiency 1 (m³/s): at its `Pmax` or `Pmin` of the time "
+          "step. A turbine takes `max_flow_rate / efficiency` there, a pump or power-to-X unit gives "
+          "`max_flow_rate * efficiency`.")
       .def_readwrite("plant", &FluidInjectionTemplate::plant,
                      "Node that a turbine takes fluid from, and a pump or power-to-X unit gives it to. None: studies "
                      "leave the unit out.")
