@@ -38,6 +38,7 @@ MultiCircuit random_grid(unsigned seed) {
     for (std::size_t t = 0; t < grid.nt; ++t) {
       unit->Pmin.set(t, between(5.0, 0.6 * Pmax));
       unit->Pmax.set(t, between(0.7 * Pmax, Pmax));
+      unit->must_run.set(t, i == 0 && t % 2 == seed % 3 && unit->Pmin.get(t) <= load->P.get(t));
     }
   }
   return grid;
@@ -60,6 +61,7 @@ double least_cost(const MultiCircuit& grid) {
       const double pmin = unit.Pmin.get(t);
       const LpVarPtr p = model.add_var("", 0.0, unit.Pmax.get(t));
       const LpVarPtr runs = model.add_bin("");
+      if (unit.must_run.get(t)) model.set_var_bounds(*runs, 1.0, 1.0);
       const LpVarPtr starts = model.add_bin("");
       const LpVarPtr stops = model.add_bin("");
       model.add_cst(p - pmin * runs >= 0.0);
@@ -95,5 +97,8 @@ TEST_CASE("Units start, stop and ramp at the least cost") {
     REQUIRE(results.converged.min() == 1);
     CHECK(arma::accu(results.system_total_energy_cost) + arma::accu(results.overloads_cost) ==
           doctest::Approx(least_cost(grid)).epsilon(1.5e-4));
+    for (const arma::uword k : arma::uvec(arma::find(results.generator_power > 1e-6))) {
+      CHECK(results.generator_producing[k] == 1);
+    }
   }
 }

@@ -129,7 +129,7 @@ class OptimalPowerFlowResults : public ResultsTemplate {
             "Cost of each generator (per hour), with what it costs to start and stop. In the linear optimal power flow "
             "`Cost2` counts with `quadratic_costs` alone."},
         Series{"generator_producing", "generator_producing", &R::generator_producing, &G::ngen,
-               "With unit commitment: 1 where a generator runs. Those that must run have 0."},
+               "With unit commitment: 1 where a generator runs."},
         Series{"generator_starting_up", "generator_starting_up", &R::generator_starting_up, &G::ngen,
                "With unit commitment: 1 where a generator starts. Before the first step all of them run."},
         Series{"generator_shutting_down", "generator_shutting_down", &R::generator_shutting_down, &G::ngen,

@@ -221,7 +221,12 @@ void warn_of_minimum_times(OpfStep& step, std::size_t i) {
 
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
-/// Makes the binaries of a generator and ties them to the step before. Before the first step it was running.
+/// 1 where a generator ran at the step before. Before the first step it did.
+LpExp ran_before(const OpfStep& step, std::size_t i) {
+  return step.t == 0 ? LpExp(1.0) : step.vars.gen_vars.producing.at(step.t - 1, i).toExp();
+}
+
+/// Makes the binaries of a generator and ties them to the step before.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
   GenerationVars& vars = step.vars.gen_vars;
   const std::size_t t = step.t;
@@ -231,9 +236,8 @@ Commitment add_commitment(OpfStep& step, std::size_t i) {
   vars.starting_up.at(t, i) = commitment.starting_up;
   vars.producing.at(t, i) = commitment.producing;
   vars.shutting_down.at(t, i) = commitment.shutting_down;
-  const LpExp before = t == 0 ? LpExp(1.0) : vars.producing.at(t - 1, i).toExp();
   step.add_cst(t == 0 ? "binary_alg1_" : "binary_alg3_", i,
-               commitment.starting_up - commitment.shutting_down == commitment.producing - before);
+               commitment.starting_up - commitment.shutting_down == commitment.producing - ran_before(step, i));
   step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, commitment.starting_up + commitment.shutting_down <= 1.0);
   return commitment;
 }
@@ -256,9 +260,12 @@ void add_generators_uc(OpfStep& step) {
     const LpVarPtr p = add_power(step, i);
     if (generators.must_run[i]) {
       warn_of_must_run(step, i, "Unit commitment overridden by must run");
+      const LpExp starting_up = 1.0 - ran_before(step, i);
+      step.vars.gen_vars.producing.at(step.t, i) = 1.0;
+      step.vars.gen_vars.starting_up.at(step.t, i) = starting_up;
       set_limits(step, i, p);
-      add_ramps(step, i);
-      return add_generator_cost(step, i);
+      add_ramps(step, i, starting_up);
+      return add_generator_cost(step, i) + step.paid_once(generators.startup_cost[i]) * starting_up;
     }
     warn_of_minimum_times(step, i);
     const Commitment commitment = add_commitment(step, i);
