@@ -87,9 +87,7 @@ void bind_contingencies() {
       .def_readwrite("group", &Contingency::group,
                      "Events that happen together with this one. None: no study looks at it.")
       .def_readwrite("device_idtag", &Contingency::device_idtag, "`get_idtag()` of the device that it happens to.")
-      .def_readwrite("tpe", &Contingency::tpe,
-                     "Kind of the device. Optimal power flows need it of HVDC lines and converters; other studies find "
-                     "it out.");
+      .def_readwrite("tpe", &Contingency::tpe, "Kind of the device (only stored).");
   def_init(cls, "Constructor for Contingency.", optional(&ContingencyArgs::idtag, "idtag"),
            optional(&ContingencyArgs::device_idtag, "device_idtag"), optional(&ContingencyArgs::name, "name"),
            optional(&ContingencyArgs::code, "code"), optional(&ContingencyArgs::prop, "prop"),

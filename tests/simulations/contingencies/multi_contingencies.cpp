@@ -17,9 +17,7 @@ bool same(const arma::mat& a, const arma::mat& b) { return arma::approx_equal(a,
 template <typename... Devices>
 std::shared_ptr<ContingencyGroup> fail(MultiCircuit& grid, const Devices&... devices) {
   const auto group = add(grid.contingency_groups, "group");
-  (add(grid.contingencies,
-       ContingencyArgs{.device_idtag = devices->idtag, .group = group, .tpe = devices->device_type}),
-   ...);
+  (add(grid.contingencies, ContingencyArgs{.device_idtag = devices->idtag, .group = group}), ...);
   return group;
 }
 

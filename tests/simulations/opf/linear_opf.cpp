@@ -699,14 +699,16 @@ TEST_CASE("A DC grid between converters carries power as its resistances ask for
   cable(0, 2, 0.01);
   cable(2, 1, 0.01);
   add(grid, grid.vscs, VscArgs{.bus_from = dc[0], .bus_to = grid.buses[0], .rate = 200.0});
-  add(grid, grid.vscs,
-      VscArgs{.bus_from = dc[1], .bus_to = grid.buses[1], .rate = 200.0, .control2 = ConverterControlType::P_ac});
-  const auto results = optimal_power_flow(grid);
-  REQUIRE(results.converged[0] == 1);
-  CHECK(at_step(results.vsc_Pf) == "-90 90");  // 60 on the direct cable, 30 over D3
-  CHECK(at_step(results.generator_power) == "90 10");
-  CHECK(std::abs(results.voltage(2, 0)) == Approx(1.0));
-  CHECK(std::abs(results.voltage(3, 0)) == Approx(0.994));
+  const auto second = add(grid, grid.vscs, VscArgs{.bus_from = dc[1], .bus_to = grid.buses[1], .rate = 200.0});
+  for (const auto control : {ConverterControlType::P_ac}) {
+    second->control2.fill(control);
+    const auto results = optimal_power_flow(grid);
+    REQUIRE(results.converged[0] == 1);
+    CHECK(at_step(results.vsc_Pf) == "-90 90");  // 60 on the direct cable, 30 over D3
+    CHECK(at_step(results.generator_power) == "90 10");
+    CHECK(std::abs(results.voltage(2, 0)) == Approx(1.0));
+    CHECK(std::abs(results.voltage(3, 0)) == Approx(0.994));
+  }
 }
 
 TEST_CASE("A phase shifter turns power away from a line") {
@@ -764,8 +766,15 @@ TEST_CASE("Flows keep to the ratings after every contingency") {
     grid.lines[1]->active.fill(false);
     const auto link =
         add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = grid.buses[1], .rate = 100.0});
-    add(grid.contingencies, ContingencyArgs{.device_idtag = link->idtag, .group = group, .tpe = link->device_type});
+    add(grid.contingencies, ContingencyArgs{.device_idtag = link->idtag, .group = group});
     CHECK(at_step(optimal_power_flow(grid, options).generator_power) == "60 40");
+  }
+  SUBCASE("of a device that the grid has") {
+    grid.contingencies[0]->device_idtag = "nothing";
+    const auto of_nothing = optimal_power_flow(grid, options);
+    CHECK(at_step(of_nothing.generator_power) == "100 0");
+    CHECK(std::ranges::contains(of_nothing.logger.entries, "The grid does not have a device that a contingency names",
+                                &LogEntry::msg));
   }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/simulations/contingencies/multi_contingencies.hpp"
 
 #include <algorithm>
+#include <format>
 #include <iostream>
 #include <stdexcept>
 
@@ -16,33 +17,21 @@ ContingencyIndices::ContingencyIndices(const Events& contingencies, const Positi
                                        const PositionMap& buses_of_injections) {
   std::vector<arma::uword> branch, hvdc, vsc, bus;
   std::vector<double> factor;
-  const auto find = [](const PositionMap& positions, const Contingency& event, const char* complaint,
-                       std::vector<arma::uword>& found) {
-    const auto entry = positions.find(event.device_idtag);
-    if (entry == positions.end()) {
-      std::cerr << complaint + event.device_idtag + "\n";
-      return false;
-    }
-    found.push_back(entry->second);
-    return true;
-  };
-  const auto find_injection = [&](const Contingency& event, double share) {
-    const bool is_found = find(buses_of_injections, event, "Contingency injection idtag not found ", bus);
-    if (is_found) factor.push_back(share);
-  };
   for (const auto& event : contingencies) {
     if (!event) throw std::invalid_argument("An event is missing");
-    if (event->prop == ContingencyOperationTypes::PowerPercentage) {
-      find_injection(*event, event->value / 100.0);
-    } else if (event->tpe == DeviceType::HVDCLineDevice) {
-      find(hvdc_lines, *event, "Contingency HVDLine idtag not found ", hvdc);
-    } else if (event->tpe == DeviceType::VscDevice) {
-      find(converters, *event, "Contingency HVDLine idtag not found ", vsc);
-    } else if (event->tpe == DeviceType::BatteryDevice || event->tpe == DeviceType::LoadDevice ||
-               event->tpe == DeviceType::GeneratorDevice || event->tpe == DeviceType::StaticGeneratorDevice) {
-      find_injection(*event, 1.0);
+    const auto find = [&](const PositionMap& positions, std::vector<arma::uword>& found) {
+      const auto entry = positions.find(event->device_idtag);
+      if (entry == positions.end()) return false;
+      found.push_back(entry->second);
+      return true;
+    };
+    const bool is_off = event->prop == ContingencyOperationTypes::Active;
+    if (is_off && (find(branches, branch) || find(hvdc_lines, hvdc) || find(converters, vsc))) continue;
+    if (find(buses_of_injections, bus)) {
+      factor.push_back(is_off ? 1.0 : event->value / 100.0);
     } else {
-      find(branches, *event, "Contingency branch idtag not found ", branch);
+      std::cerr << std::format("Contingency {} idtag not found {}\n", is_off ? "branch" : "injection",
+                               event->device_idtag);
     }
   }
   branch_contingency_indices = branch;

@@ -58,7 +58,7 @@ ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowe
 
 void ContingencyLimits::add_step(const OpfStep& step) {
   if (!contingencies_ || contingencies_->contingency_groups_used.empty()) return;
-  auto network = std::make_unique<const LinearAnalysis>(find_areas(step.nc), false, true);
+  auto network = std::make_shared<const LinearAnalysis>(find_areas(step.nc), false, true);
   if (!network_ || !(network->network() == network_->network())) {
     contingencies_->compute(*network, threshold_, threshold_);
     network_ = std::move(network);

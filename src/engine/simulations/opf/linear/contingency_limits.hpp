@@ -49,7 +49,7 @@ class ContingencyLimits {
 
   std::optional<LinearMultiContingencies> contingencies_;  // where the study considers any
   double threshold_;
-  std::unique_ptr<const LinearAnalysis> network_;  // of the step before
+  std::shared_ptr<const LinearAnalysis> network_;  // of the step before
   std::vector<Step> steps_;
   std::vector<Limit> limits_;
   std::set<std::tuple<std::size_t, std::size_t, std::size_t>> has_limit_;

@@ -16,7 +16,6 @@
 #include "engine/devices/groups.hpp"
 #include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/linear/branch_losses.hpp"
-#include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 
 namespace zelk {
@@ -239,7 +238,7 @@ struct GroupModel {
 /// Adds a step to the model of its group, in which it stands at position `i`.
 void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
               std::size_t i, StepCompiler& compiler, std::optional<StoredEnergy>& stored, Timing& timing, Logger& log) {
-  const auto& [grid, options, associations] = study;
+  const auto& [grid, options, associations, contingencies] = study;
   const std::uint64_t t = time_indices[i];
   const std::string at_step = std::format("t={} ", i);
   timing.start_part();
@@ -280,7 +279,7 @@ void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
 }  // namespace
 
 LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
-    : grid(grid), options(options), associations(grid) {}
+    : grid(grid), options(options), associations(grid), contingencies(grid, options) {}
 
 double step_hours(const arma::vec& time_array, std::uint64_t t) {
   double seconds = std::numeric_limits<double>::infinity();
@@ -294,10 +293,10 @@ double step_hours(const arma::vec& time_array, std::uint64_t t) {
 bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
                            std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
                            OptimalPowerFlowResults& results) {
-  const auto& [grid, options, associations] = study;
+  const auto& [grid, options, associations, contingencies] = study;
   Timing timing(options.verbose >= 1);
   GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, results.nodal_capacity.n_rows),
-                   .contingencies = ContingencyLimits(grid, options)};
+                   .contingencies = contingencies};
   for (std::size_t i = 0; i < time_indices.size(); ++i) {
     check_interrupt();
     add_step(group, study, time_indices, i, compiler, stored, timing, log);

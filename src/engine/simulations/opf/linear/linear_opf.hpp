@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/compiler/compile.hpp"
+#include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 #include "engine/simulations/opf/linear/read_values.hpp"
 
@@ -11,6 +12,7 @@ struct LinearOpfStudy {
   const MultiCircuit& grid;
   const OptimalPowerFlowOptions& options;
   UnitAssociations associations;
+  ContingencyLimits contingencies;  // before the first step
 
   LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 };
