@@ -147,6 +147,8 @@ struct NumericalCircuit {
 
   /// Buses by buses: how many elements join two buses, and on the diagonal how many end at each.
   arma::SpMat<std::int32_t> get_adjacency(bool consider_hvdc_as_island_links) const;
+  /// The sets of buses that branches join, each ascending: AC areas and DC grids.
+  std::vector<arma::uvec> get_areas() const;
 
   /// Buses joined by branches without impedance become one: the first of them. Gives the number of such branches.
   int process_reducible_branches();

@@ -97,6 +97,12 @@ arma::SpMat<std::int32_t> NumericalCircuit::get_adjacency(bool consider_hvdc_as_
   return links.adjacency(bus_data.nbus);
 }
 
+std::vector<arma::uvec> NumericalCircuit::get_areas() const {
+  Links links;
+  links.add(passive_branch_data, get_conducting_branches());
+  return find_islands(links.adjacency(bus_data.nbus), bus_data.active);
+}
+
 std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency, const Flags& bus_active) {
   std::vector<arma::uvec> islands;
   Bits visited(bus_active.n_elem);

@@ -700,7 +700,7 @@ TEST_CASE("A DC grid between converters carries power as its resistances ask for
   cable(2, 1, 0.01);
   add(grid, grid.vscs, VscArgs{.bus_from = dc[0], .bus_to = grid.buses[0], .rate = 200.0});
   const auto second = add(grid, grid.vscs, VscArgs{.bus_from = dc[1], .bus_to = grid.buses[1], .rate = 200.0});
-  for (const auto control : {ConverterControlType::P_ac}) {
+  for (const auto control : {ConverterControlType::P_ac, ConverterControlType::Vm_dc}) {
     second->control2.fill(control);
     const auto results = optimal_power_flow(grid);
     REQUIRE(results.converged[0] == 1);
@@ -761,6 +761,10 @@ TEST_CASE("Flows keep to the ratings after every contingency") {
   SUBCASE("unless an overload is cheaper") {
     for (const auto& line : grid.lines) line->cost.fill(30.0);
     CHECK(at_step(optimal_power_flow(grid, options).generator_power) == "100 0");
+  }
+  SUBCASE("between slack buses") {
+    grid.buses[1]->is_slack.fill(true);
+    CHECK(at_step(optimal_power_flow(grid, options).generator_power) == "60 40");
   }
   SUBCASE("of an HVDC line") {
     grid.lines[1]->active.fill(false);

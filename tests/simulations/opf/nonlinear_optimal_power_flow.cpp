@@ -68,8 +68,11 @@ TEST_CASE("the log tells what other time steps would have to say") {
   for (const char* left_out : {"Water", "Batteries", "Ramps"}) CHECK(mentions(log, left_out));
 }
 
-TEST_CASE("a full line parts the prices") {
-  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(two_units(40.0), exact);
+TEST_CASE("a full line parts the prices, also between slack buses") {
+  MultiCircuit grid = two_units(40.0);
+  SUBCASE("one") {}
+  SUBCASE("two") { grid.buses[1]->is_slack.fill(true); }
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
   REQUIRE(results.converged[0] == 1);
   CHECK(results.loading(0, 0) == doctest::Approx(1.0));
   CHECK(results.generator_power(0, 0) == doctest::Approx(40.0).epsilon(0.01));

@@ -103,11 +103,8 @@ void add_vsc_converters(OpfStep& step) {
     const LpVarPtr P = step.add_var("vsc_flow_", i, -rate, rate);
     step.vars.vsc_vars.flows.at(step.t, i) = P;
     step.add_transfer(converters.F[i], converters.T[i], P);
-    if (converters.control1[i] == ConverterControlType::Vm_dc ||
-        converters.control2[i] == ConverterControlType::Vm_dc) {
-      step.vars.bus_vars.vm.at(step.t, converters.F[i]) = 1.0;
-      holds_voltage = true;
-    }
+    holds_voltage = holds_voltage || converters.control1[i] == ConverterControlType::Vm_dc ||
+                    converters.control2[i] == ConverterControlType::Vm_dc;
   }
   if (!holds_voltage) step.log.add_warning("No DC Slack! set Vm_dc in any of the converters");
 }

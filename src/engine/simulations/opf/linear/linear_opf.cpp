@@ -41,6 +41,20 @@ void switch_off_at_dead_buses(NumericalCircuit& nc) {
   switch_off(nc.shunt_data);
 }
 
+/// The angles of an area, or its DC voltages, refer to one bus. A second one that stands still would force a flow
+/// between them, as units alone balance the grid here.
+void keep_one_reference(NumericalCircuit& nc) {
+  BusData& buses = nc.bus_data;
+  for (const arma::uvec& area : nc.get_areas()) {
+    auto reference = std::ranges::find(area, BusMode::Slack, [&](arma::uword bus) { return buses.bus_types[bus]; });
+    for (auto bus = area.begin(); bus != area.end(); ++bus) {
+      if (!stands_still(buses, *bus)) continue;
+      if (reference == area.end()) reference = bus;
+      if (bus != reference) buses.write_type(*bus, BusMode::PQ);
+    }
+  }
+}
+
 void add_voltages(OpfStep& step) {
   const BusData& buses = step.nc.bus_data;
   const bool has_network = step.options.zonal_grouping == ZonalGrouping::NoGrouping;
@@ -48,7 +62,7 @@ void add_voltages(OpfStep& step) {
     const bool is_dc = buses.is_dc[bus];
     LpAtom& vm = step.vars.bus_vars.vm.at(step.t, bus);
     vm = 1.0;
-    if (!buses.active[bus] || !has_network) continue;
+    if (!buses.active[bus] || !has_network || (is_dc && stands_still(buses, bus))) continue;
     if (is_dc) {
       vm = step.add_dependent_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
     } else {
@@ -244,6 +258,7 @@ void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   timing.start_part();
   NumericalCircuit nc = compiler.compile(log, t);
   switch_off_at_dead_buses(nc);
+  keep_one_reference(nc);
   report_left_out_by_linear_opf(nc, options, log);
   timing.print(at_step + "compile_s");
   if (!stored) stored = stored_in(nc);

@@ -18,7 +18,7 @@
 //     √(Pac² + Qac²) / Vm - I_vsc                                    converters, in the form of converter_current.cpp
 //     ± (x - limit) - excess                                         limits of single variables
 //
-// Quantities without a choice are no variables: the angles of slack and DC buses, and everything with equal limits.
+// Quantities without a choice are no variables: the angles of references and DC buses, and all with equal limits.
 
 #include "engine/simulations/opf/nonlinear/nonlinear_opf_problem.hpp"
 

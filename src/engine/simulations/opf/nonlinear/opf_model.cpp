@@ -111,32 +111,20 @@ class ModelBuilder {
     }
   }
 
-  /// The sets of AC and DC buses that branches join.
-  std::vector<arma::uvec> find_areas() const {
-    BranchEnds ends{arma::uvec(model_.branches.size()), arma::uvec(model_.branches.size())};
-    for (std::size_t i = 0; i < model_.branches.size(); ++i) {
-      ends.F[i] = model_.branches[i].F;
-      ends.T[i] = model_.branches[i].T;
-    }
-    const Flags one(model_.branches.size(), arma::fill::ones);
-    const BusData& buses = island_.bus_data;
-    return find_islands(build_bus_matrix<std::int32_t>(buses.nbus, ends, one, one, one, one), buses.active);
-  }
-
-  /// Each AC area has its angles from its slack buses, else from its strongest source, as in a power flow.
+  /// The angles of each AC area refer to its first slack bus, else to its strongest source.
   void refer_angles() {
     const BusData& buses = island_.bus_data;
     const Bits sources = find_sources(island_);
     const arma::vec P = arma::real(island_.get_power_injections());
     const auto is_slack = [&](arma::uword bus) { return buses.bus_types[bus] == BusMode::Slack; };
     model_.reference = arma::regspace<arma::uvec>(0, buses.nbus - 1);
-    for (const arma::uvec& area : find_areas()) {
+    for (const arma::uvec& area : island_.get_areas()) {
       const auto slack = std::ranges::find_if(area, is_slack);
       const arma::uword reference = slack == area.end() ? strongest_source(area, sources, P).value_or(area[0]) : *slack;
       for (const auto bus : area) {
         model_.reference[bus] = reference;
-        const bool floats = !buses.is_dc[bus] && bus != reference && !is_slack(bus);
-        if (floats) model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus});
+        if (!buses.is_dc[bus] && bus != reference)
+          model_.variable.Va[bus] = add_variable({"angle of bus", &buses.names, bus});
       }
     }
   }
