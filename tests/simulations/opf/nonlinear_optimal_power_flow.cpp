@@ -58,14 +58,15 @@ TEST_CASE("a farm pays no more than it has to, and lacks a kilowatt, at the usua
   CHECK(nonlinear_optimal_power_flow(grid).converged[0] == 0);
 }
 
-TEST_CASE("the log tells what other time steps would have to say") {
+TEST_CASE("the log tells what other time steps and contingencies would have to say") {
   MultiCircuit grid = two_units();
   CHECK(nonlinear_optimal_power_flow(grid).logger.entries.empty());
   add(grid.fluid_nodes, FluidNodeArgs{});
   add(grid, grid.batteries, BatteryArgs{.bus = grid.buses[0]});
-  const Logger log = nonlinear_optimal_power_flow(grid, {.ramp_constraints = true}).logger;
-  REQUIRE(log.entries.size() == 3);
-  for (const char* left_out : {"Water", "Batteries", "Ramps"}) CHECK(mentions(log, left_out));
+  const Logger log =
+      nonlinear_optimal_power_flow(grid, {.consider_contingencies = true, .ramp_constraints = true}).logger;
+  REQUIRE(log.entries.size() == 4);
+  for (const char* left_out : {"Water", "Batteries", "Ramps", "Contingencies"}) CHECK(mentions(log, left_out));
 }
 
 TEST_CASE("a full line parts the prices, also between slack buses") {

@@ -46,6 +46,9 @@ void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlo
     log.add_warning("Batteries keep their given power: the linear optimal power flow plans when they charge");
   }
   if (options.ramp_constraints) log.add_warning("Ramps are left out: each time step is planned by itself");
+  if (options.consider_contingencies) {
+    log.add_warning("Contingencies are left out: the linear optimal power flow considers them");
+  }
   if (loses_power(nc.hvdc_data)) log.add_info("Losses of HVDC lines are left out: a power flow counts them");
 }
 
