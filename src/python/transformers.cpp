@@ -11,12 +11,10 @@ namespace {
 
 void bind_transformer_2w() {
   auto cls = declared<Transformer2W>();
-  cls.def_readwrite(
-         "HV", &Transformer2W::HV,
-         "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus, if `LV` is 0 too.")
-      .def_readwrite(
-          "LV", &Transformer2W::LV,
-          "Rated voltage of the low-voltage winding (kV). 0: the nominal voltage of its bus. Give `HV` with it.")
+  cls.def_readwrite("HV", &Transformer2W::HV,
+                    "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus.")
+      .def_readwrite("LV", &Transformer2W::LV,
+                     "Rated voltage of the low-voltage winding (kV). 0: the nominal voltage of its bus.")
       .def_readwrite("nominal_power", &Transformer2W::nominal_power,
                      "Rated power on the nameplate (MVA): studies read `rate`.")
       .def_readwrite("copper_losses", &Transformer2W::copper_losses,

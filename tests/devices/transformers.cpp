@@ -21,7 +21,8 @@ TEST_CASE("virtual taps are rated over nominal voltages, whichever way round the
     double HV, LV, Vf, Vt, tap_f, tap_t;
   };
   for (const Case& c : {Case{138, 11, 132, 11, 138.0 / 132.0, 1.0}, Case{138, 11, 11, 132, 1.0, 138.0 / 132.0},
-                        Case{132, 20, 0, 132, 1.0, 1.0}, Case{0, 0, 132, 20, 1.0, 1.0}}) {
+                        Case{132, 20, 0, 132, 1.0, 1.0}, Case{0, 0, 132, 20, 1.0, 1.0}, Case{0, 11, 132, 10, 1.0, 1.1},
+                        Case{0, 11, 10, 132, 1.1, 1.0}, Case{138, 0, 132, 11, 138.0 / 132.0, 1.0}}) {
     const Transformer2W transformer({.bus_from = bus(c.Vf), .bus_to = bus(c.Vt), .HV = c.HV, .LV = c.LV});
     const BranchParent& branch = transformer;
     CHECK(branch.get_virtual_taps() == std::pair(c.tap_f, c.tap_t));

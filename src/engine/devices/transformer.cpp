@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace zelk {
 
@@ -56,16 +57,19 @@ void Transformer2W::set_conn(WindingsConnection conn) {
   }
 }
 
-void Transformer2W::set_hv_and_lv(double HV_val, double LV_val) {
+std::pair<double, double> Transformer2W::or_nominal(double HV_val, double LV_val) const {
   const bool connected = bus_from && bus_to;
   const auto [low, high] = connected ? std::minmax({bus_from->Vnom, bus_to->Vnom}) : std::pair(1.0, 1.0);
-  HV = HV_val == 0.0 ? high : HV_val;
-  LV = LV_val == 0.0 ? low : LV_val;
+  return {HV_val == 0.0 ? high : HV_val, LV_val == 0.0 ? low : LV_val};
 }
 
+void Transformer2W::set_hv_and_lv(double HV_val, double LV_val) { std::tie(HV, LV) = or_nominal(HV_val, LV_val); }
+
 std::pair<double, double> Transformer2W::get_from_to_nominal_voltages() const {
-  const bool hv_is_from = !bus_from || !bus_to || std::abs(HV - bus_to->Vnom) > std::abs(HV - bus_from->Vnom);
-  return hv_is_from ? std::pair(HV, LV) : std::pair(LV, HV);
+  if (!bus_from || !bus_to) return {HV, LV};
+  const auto [high, low] = or_nominal(HV, LV);
+  const bool hv_is_from = std::abs(high - bus_to->Vnom) > std::abs(high - bus_from->Vnom);
+  return hv_is_from ? std::pair(high, low) : std::pair(low, high);
 }
 
 std::pair<double, double> Transformer2W::get_virtual_taps() const {

@@ -95,7 +95,8 @@ class Transformer2W : public ControllableBranchParent {
   /// A voltage of 0 becomes that of the bus with the higher, or lower, nominal voltage.
   void set_hv_and_lv(double HV_val, double LV_val);
 
-  /// Rated voltages of the from side and of the to side; HV belongs to the side whose bus is nearer to it.
+  /// Rated voltages of the from side and of the to side; HV belongs to the side whose bus is nearer to it. One of 0 is
+  /// that of its bus.
   std::pair<double, double> get_from_to_nominal_voltages() const;
 
   /// Rated voltage over nominal bus voltage on each side.
@@ -106,6 +107,9 @@ class Transformer2W : public ControllableBranchParent {
   Transformer2W(const Args& args, BranchArgs own);
 
  private:
+  /// The rated voltages, or the nominal ones of the buses where they are 0.
+  std::pair<double, double> or_nominal(double HV_val, double LV_val) const;
+
   WindingsConnection conn_;
 };
 
