@@ -33,9 +33,11 @@ void bind_area_groups() {
                .c_str());
 
   auto area = declared<Area>();
-  area.def_readwrite("spinning_reserve_requirement", &Area::spinning_reserve_requirement,
-                     "Power that the running generators of the area hold in reserve (MW), where an optimal power flow "
-                     "has `area_spinning_reserve`. `set_spinning_reserve_requirement_val` changes it for all steps.")
+  area.def_property(
+          "spinning_reserve_requirement", [](const Area& area) { return area.spinning_reserve_requirement; },
+          &Area::set_spinning_reserve_requirement_val,
+          "Power that the running generators of the area hold in reserve (MW), where an optimal power flow "
+          "has `area_spinning_reserve`. Setting it changes all steps.")
       .def_readwrite("spinning_reserve_requirement_prof", &Area::spinning_reserve_requirement_prof,
                      "The reserve by time step (MW). Beyond its end `spinning_reserve_requirement` holds.")
       .def("set_spinning_reserve_requirement_val", &Area::set_spinning_reserve_requirement_val, py::arg("val"),

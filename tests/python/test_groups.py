@@ -9,8 +9,9 @@ import pyzelk as pz
 def test_the_reserve_of_an_area_is_a_scalar_beside_a_series():
     area = pz.Area(spinning_reserve_requirement=5.0)
     area.spinning_reserve_requirement = 7.0
-    assert [area.get_spinning_reserve_requirement_at(t) for t in (0, 3)] == [5.0, 7.0]
+    assert [area.get_spinning_reserve_requirement_at(t) for t in (0, 3)] == [7.0, 7.0]
     area.spinning_reserve_requirement_prof = pz.Profiledouble(24, 1.0, True)
+    assert [area.get_spinning_reserve_requirement_at(t) for t in (0, 24)] == [1.0, 7.0]
     area.set_spinning_reserve_requirement_val(2.0)
     assert area.spinning_reserve_requirement_prof.to_list() == [2.0] * 24
     assert area.spinning_reserve_requirement == 2.0
