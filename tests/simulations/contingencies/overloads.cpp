@@ -61,6 +61,26 @@ TEST_CASE("An overload is judged by the ratings in contingencies and for remedia
   }
 }
 
+TEST_CASE("A flow at its limit is within it, whichever method has found it") {
+  constexpr double rounding = 1.0 + 1e-9;
+  for (const auto& [before, after, overload] :
+       {std::tuple(50.0, 100.0, "none"), std::tuple(50.0, 110.0, "Overload acceptable"),
+        std::tuple(120.0, 120.0, "none")}) {  // the outage changes nothing
+    Branch branch;
+    branch.judge.contingency_rates = {110};
+    CHECK(branch.verdict(before, after * rounding).msg_ov == overload);
+  }
+  Branch branch;
+  branch.judge.judge_base({100.0 * rounding}, branch.report);
+  CHECK(branch.report.entries.empty());
+}
+
+TEST_CASE("A dead band that nobody knows hides no overload") {
+  Branch branch;
+  branch.judge.contingency_dead_band = std::numeric_limits<double>::quiet_NaN();
+  CHECK(branch.verdict(50, 150).msg_ov == "Overload not acceptable");
+}
+
 TEST_CASE("Buses that feed an overload relieve it when they can, the most effective ones first") {
   Branch branch;
   SUBCASE("All that they have is just enough") {

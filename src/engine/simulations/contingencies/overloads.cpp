@@ -10,6 +10,9 @@ namespace {
 constexpr double no_answer = 99999.999;
 constexpr double rounding = 1e-9;  // of sensitivities, and of flows per unit of their ratings
 
+/// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
+constexpr double as_solved = 1.0 - 1e-6;
+
 /// A bus that sheds power.
 struct Helper {
   arma::uword bus;
@@ -56,7 +59,7 @@ ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
 void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsReport& report) const {
   for (const auto m : monitored) {
     const double flow = std::abs(base_flow(m));
-    if (!(flow > rates(m))) continue;
+    if (!(as_solved * flow > rates(m))) continue;
     ContingencyTableEntry row = describe(m);
     row.contingency_name = "Base";
     row.base_flow = flow;
@@ -69,19 +72,19 @@ void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsRep
 
 void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& report, arma::vec& srap_used_power) const {
   for (const auto m : monitored) {
-    const double flow = contingency.flow(m);
+    const double flow = std::abs(contingency.flow(m));
     const double before = std::abs(contingency.base_flow(m));
-    const double loading = std::abs(contingency.loading(m));
-    const double rise = std::abs(flow) / (before + no_rating) - 1.0;
-    if (!(rise > contingency_dead_band) || !(loading > 1.0) || !(before < std::abs(flow))) continue;
+    const double loading = as_solved * std::abs(contingency.loading(m));
+    const double rise = as_solved * flow / (before + no_rating) - 1.0;
+    if (!(rise > std::max(0.0, contingency_dead_band)) || !(loading > 1.0)) continue;
 
     ContingencyTableEntry row = describe(m);
     row.con_group_idx = contingency.position;
     row.contingency_name = contingency.name;
     row.base_flow = before;
-    row.post_contingency_flow = std::abs(flow);
+    row.post_contingency_flow = flow;
     row.base_loading = std::abs(contingency.base_loading(m));
-    row.post_contingency_loading = loading;
+    row.post_contingency_loading = std::abs(contingency.loading(m));
 
     const double rate = rates(m) + no_rating;
     const double srap_limit = srap_ratings(m) / rate;
@@ -106,7 +109,7 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
       if (row.solved_by_srap && loading <= srap_limit) row.msg_ov = "Overload acceptable";
     }
     const double relief = row.msg_ov == "Error" ? 0.0 : row.srap_power;
-    row.post_srap_flow = std::max(0.0, std::abs(flow) - relief);
+    row.post_srap_flow = std::max(0.0, flow - relief);
     row.post_srap_loading = row.post_srap_flow.real() / rate;
     report.add_entry(std::move(row));
   }
