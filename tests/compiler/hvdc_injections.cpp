@@ -20,4 +20,7 @@ TEST_CASE("an HVDC line that follows the angles stops at its rating") {
   CHECK(result.losses[0] == doctest::Approx(0.08));  // 2 · (10 / 5)² MW
   CHECK(result.Pbus[1] == doctest::Approx(0.02));
   CHECK(result.loading[1] == 0.0);
+
+  hvdc.Pset[1] = std::numeric_limits<double>::quiet_NaN();
+  CHECK(std::isnan(compute_hvdc_injections(hvdc, {1.0, 0.0}, 100.0).Pf[1]));
 }

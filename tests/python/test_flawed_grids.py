@@ -233,9 +233,8 @@ def test_a_grid_may_change_while_its_investments_are_evaluated():
     assert (results[0].f == expected).all()
 
 
-@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
-def test_a_series_that_ends_too_early_is_named(cls):
-    """Whichever of them the second step is compiled from."""
+def village_with(cls):
+    """The village and a device of a class in it."""
     grid = village()
     station, town = grid.buses
     plant = pz.Bus(nt=2, is_dc=True)
@@ -245,7 +244,38 @@ def test_a_series_that_ends_too_early_is_named(cls):
     for add in (member for name, member in vars(pz.Assets).items() if name.startswith("add_")):
         if f"val: pyzelk.{cls.__name__})" in add.__doc__:
             add(grid, device)
+    return grid, device
 
+
+@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
+def test_a_gap_in_any_number_changes_no_answer_unsaid(cls):
+    """A power flow that reads the number reports an error; any other finds the same as before."""
+
+    def study(gap=None):
+        grid, device = village_with(cls)
+        if cls is pz.HvdcLine:
+            device.Pset.fill(5.0)
+        if gap:
+            value = getattr(device, gap)
+            if isinstance(value, float):
+                value = NAN
+            else:
+                value.fill(NAN)
+            setattr(device, gap, value)
+        results = pz.multi_island_pf(grid)
+        return results.voltage, [entry.msg for entry in results.logger.entries if entry.severity == pz.LogSeverity.Error]
+
+    expected, known_errors = study()
+    for name, member in inspect.getmembers(cls, lambda member: isinstance(member, property)):
+        if member.fset and isinstance(getattr(cls(nt=2), name), (float, pz.Profiledouble)):
+            found, errors = study(gap=name)
+            assert errors != known_errors or found == pytest.approx(expected), name
+
+
+@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
+def test_a_series_that_ends_too_early_is_named(cls):
+    """Whichever of them the second step is compiled from."""
+    grid, device = village_with(cls)
     for name, member in inspect.getmembers(cls, lambda member: isinstance(member, property)):
         series = getattr(device, name)
         if not type(series).__name__.startswith("Profile"):

@@ -30,7 +30,7 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
       result.losses[i] = hvdc.r(i) * I * I;
       result.Pf[i] = -P;
       result.Pt[i] = P - result.losses[i];
-    } else if (P < 0.0) {
+    } else if (P != 0.0) {  // also a NaN, which must not pass for 0
       const double I = P / (hvdc.Vnt(i) * hvdc.Vset_t(i));
       result.losses[i] = hvdc.r(i) * I * I;
       result.Pf[i] = -P - result.losses[i];
