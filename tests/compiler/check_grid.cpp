@@ -52,6 +52,19 @@ TEST_CASE("a device that is listed twice is told") {
   CHECK(warnings(grid) == Texts{"A device that is listed twice counts twice|L12"});
 }
 
+TEST_CASE("a device that regulates a bus of another grid is told") {
+  MultiCircuit grid = two_buses();
+  const auto generator = add_generator(grid, {.bus = grid.buses[0], .name = "G"});
+  const auto transformer = add_transformer(grid, {.name = "T", .bus_from = grid.buses[0], .bus_to = grid.buses[1]});
+  generator->control_bus.fill(grid.buses[1]);
+  transformer->regulation_bus = grid.buses[1];
+  CHECK(warnings(grid).empty());
+  grid.delete_bus(grid.buses[1]);
+  grid.lines.clear();
+  const std::string message = "A bus that a device refers to isn't in the grid|";
+  CHECK(warnings(grid) == Texts{message + "G", message + "T"});
+}
+
 TEST_CASE("a transformer without impedances makes one bus of those it joins, and says so") {
   MultiCircuit grid = two_buses();
   const auto transformer =
@@ -90,18 +103,28 @@ TEST_CASE("values in another unit are told, whatever holds them") {
   add(grid, grid.controllable_shunts, ControllableShuntArgs{.bus = a, .name = "S", .vset = 110.0});
   add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = a, .bus_to = b, .name = "H", .Vset_t = 110.0});
   add(grid, grid.batteries, BatteryArgs{.bus = a, .name = "B", .soc = 50.0});
+  add(grid, grid.fluid_pumps, FluidInjectionArgs{.name = "P", .efficiency = 85.0});
+  grid.lines[0]->contingency_factor.fill(120.0);
   const Transformer2WArgs nameplate{
       .name = "T", .bus_from = a, .bus_to = b, .nominal_power = 25.0, .short_circuit_voltage = 12.0};
   add(grid, grid.transformers, nameplate);
   const std::string set_point = "A voltage set point is per unit|";
   CHECK(std::ranges::is_permutation(
-      warnings(grid), Texts{set_point + "G", set_point + "E", set_point + "S", set_point + "H",
-                            "A state of charge is a fraction of the energy that a battery holds|B",
-                            "A transformer has a nameplate and no impedance: the help of Transformer2W tells which "
-                            "belongs to it|T"}));
+      warnings(grid),
+      Texts{set_point + "G", set_point + "E", set_point + "S", set_point + "H",
+            "Efficiencies and states of charge are fractions|B", "Efficiencies and states of charge are fractions|P",
+            "Ratings after an outage are multiples of the rating, not per cent|L12",
+            "A transformer has a nameplate and no impedance: the help of Transformer2W tells which "
+            "belongs to it|T"}));
 
   grid.transformers[0]->X = 0.48;
-  CHECK(warnings(grid).size() == 5);
+  CHECK(warnings(grid).size() == 7);
+}
+
+TEST_CASE("a unit of unknown rating is told") {
+  MultiCircuit grid = two_buses();
+  add_generator(grid, {.bus = grid.buses[0], .name = "G", .Snom = std::numeric_limits<double>::quiet_NaN()});
+  CHECK(warnings(grid) == Texts{"A unit of unknown rating takes the whole of a distributed slack|G"});
 }
 
 TEST_CASE("dense series have the steps of the grid") {
@@ -118,6 +141,11 @@ TEST_CASE("dense series have the steps of the grid") {
   CHECK(log_of(logger, LogSeverity::Warning) == Texts{"A series goes on after the grid's last step|D2"});
   CHECK(logger.entries[0].device_property == "P, Q");
   CHECK(logger.entries[0].value == "6");
+
+  grid.loads[0]->P = Profile<double>(2, 10.0);
+  grid.loads[0]->P.set(1, 20.0);
+  CHECK(log_of(check_grid(grid, Positions<Bus>(grid.buses)).log, LogSeverity::Error) ==
+        Texts{"A series ends before the grid's steps do|D2"});
 
   grid.loads[0]->P = dense(2);
   compile(grid, logger, 1);

@@ -34,6 +34,9 @@ class Check {
         warn(device, "A device at a bus that isn't in the grid is out of service", device.bus->name);
       }
     }
+    if constexpr (requires { device.control_bus; }) check_named_bus(device, device.control_bus.default_value());
+    if constexpr (requires { device.regulation_bus; }) check_named_bus(device, device.regulation_bus);
+    if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
     check_units(device);
     check_series(device);
@@ -74,6 +77,14 @@ class Check {
     findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
   }
 
+  /// What a series begins with: a wrong unit shows there.
+  static double first_of(const Profile<double>& series) { return series.size() == 0 ? 0.0 : series.get(0); }
+
+  /// A bus beside those that a device is connected to.
+  void check_named_bus(const EditableDevice& device, const std::shared_ptr<Bus>& bus) {
+    if (bus && bus_position_[bus] < 0) warn(device, "A bus that a device refers to isn't in the grid", bus->name);
+  }
+
   /// Values in another unit than the help tells.
   template <typename Device>
   void check_units(const Device& device) {
@@ -85,10 +96,22 @@ class Check {
     }
     if constexpr (std::same_as<Device, ExternalGrid>) check_set_point(device, device.Vm);
     if constexpr (std::same_as<Device, Battery>) {
-      const double charge = std::max({device.soc_0, device.min_soc, device.max_soc});
-      if (charge > 1.0) {
-        warn(device, "A state of charge is a fraction of the energy that a battery holds", std::format("{:g}", charge));
+      check_fractions(device, {device.soc_0, device.min_soc, device.max_soc, device.charge_efficiency,
+                               device.discharge_efficiency});
+    }
+    if constexpr (std::same_as<Device, FluidNode>) {
+      check_fractions(device, {first_of(device.min_soc), first_of(device.max_soc)});
+    }
+    if constexpr (requires { device.efficiency; }) check_fractions(device, {device.efficiency});
+    if constexpr (std::derived_from<Device, BranchParent>) {
+      const double factor =
+          std::max(device.contingency_factor.default_value(), device.protection_rating_factor.default_value());
+      if (factor >= 100.0) {
+        warn(device, "Ratings after an outage are multiples of the rating, not per cent", std::format("{:g}", factor));
       }
+    }
+    if constexpr (std::derived_from<Device, Generator>) {
+      if (std::isnan(device.Snom)) warn(device, "A unit of unknown rating takes the whole of a distributed slack");
     }
     if constexpr (std::same_as<Device, Transformer2W>) {
       constexpr double of_a_wire = 1e-5;  // what a new transformer has
@@ -100,10 +123,14 @@ class Check {
     }
   }
 
-  /// A wrong unit shows at the first step.
   void check_set_point(const EditableDevice& device, const Profile<double>& series) {
-    if (series.size() == 0 || !(series.get(0) > far_off)) return;
-    warn(device, "A voltage set point is per unit", std::format("{:g}", series.get(0)));
+    if (!(first_of(series) > far_off)) return;
+    warn(device, "A voltage set point is per unit", std::format("{:g}", first_of(series)));
+  }
+
+  void check_fractions(const EditableDevice& device, std::initializer_list<double> values) {
+    if (!(std::max(values) > 1.0)) return;
+    warn(device, "Efficiencies and states of charge are fractions", std::format("{:g}", std::max(values)));
   }
 
   /// A power flow would have a solution, with voltages that nobody finds in a grid.
@@ -122,12 +149,12 @@ class Check {
     std::string shorter, longer;
     std::size_t fewest = grid_.nt, most = grid_.nt;
     visit_series(device, [&](const char* name, const auto& series) {
-      if (series.is_sparse() || series.size() == grid_.nt) return;
+      if ((series.is_sparse() && series.is_constant()) || series.size() == grid_.nt) return;
       std::string& names = series.size() < grid_.nt ? shorter : longer;
       names += (names.empty() ? "" : ", ") + std::string(name);
       fewest = std::min(fewest, series.size());
       most = std::max(most, series.size());
-      if (series.size() >= findings.steps) return;
+      if (series.is_sparse() || series.size() >= findings.steps) return;
       findings.steps = series.size();
       findings.shortest_series = std::format("The series {} of {}", name, device.name);
     });
