@@ -163,13 +163,6 @@ void def_init(Class& cls, const std::string& summary, Argument<Args, Members, is
           python_argument(arguments)..., doc.c_str());
 }
 
-/// Binds a plain member with a docstring that has a line for getter and setter too.
-template <typename Class, typename Member>
-void def_member(Class& cls, const char* name, Member member, const std::string& doc, const std::string& words) {
-  cls.def_readwrite(name, member,
-                    (doc + "\n\n:getter: Get the " + words + ".\n:setter: Set the " + words + ".").c_str());
-}
-
 /// Binds `set_<x>_val`: the whole series takes one value.
 template <typename Class, typename Owner, typename T>
 void def_fill(Class& cls, const char* name, Profile<T> Owner::* series,

@@ -10,37 +10,32 @@ namespace {
 
 void bind_substation() {
   auto cls = declared<Substation>();
-  def_member(cls, "area", &Substation::area, "Area that it lies in (only stored), or None.", "area");
-  def_member(cls, "zone", &Substation::zone, "Zone that it lies in (only stored), or None.", "zone");
-  def_member(cls, "country", &Substation::country,
-             "Country that it lies in, or None. Curtailment moves the generators of one country.", "country");
-  def_member(cls, "community", &Substation::community, "Community that it lies in (only stored), or None.",
-             "community");
-  def_member(cls, "region", &Substation::region, "Region that it lies in (only stored), or None.", "region");
-  def_member(cls, "municipality", &Substation::municipality, "Municipality that it lies in (only stored), or None.",
-             "municipality");
-  def_member(cls, "irradiation", &Substation::irradiation, "Solar irradiation (only stored).", "irradiation profile");
-  def_member(cls, "temperature", &Substation::temperature, "Air temperature (only stored).", "temperature profile");
-  def_member(cls, "wind_speed", &Substation::wind_speed, "Wind speed (only stored).", "wind speed profile");
-  def_member(cls, "terrain_roughness", &Substation::terrain_roughness, "Roughness of the terrain (only stored).",
-             "terrain roughness");
-  cls.def(py::init<std::size_t, std::string, const std::string&, std::string>(), py::arg("nt"), py::arg("name") = "",
-          py::arg("idtag") = "", py::arg("code") = "",
-          constructor_doc(cls, "Constructor for Substation.", {{"nt"}, {"name"}, {"idtag"}, {"code"}}).c_str());
+  cls.def_readwrite("area", &Substation::area, "Area that it lies in (only stored), or None.")
+      .def_readwrite("zone", &Substation::zone, "Zone that it lies in (only stored), or None.")
+      .def_readwrite("country", &Substation::country,
+                     "Country that it lies in, or None. Curtailment moves the generators of one country.")
+      .def_readwrite("community", &Substation::community, "Community that it lies in (only stored), or None.")
+      .def_readwrite("region", &Substation::region, "Region that it lies in (only stored), or None.")
+      .def_readwrite("municipality", &Substation::municipality, "Municipality that it lies in (only stored), or None.")
+      .def_readwrite("irradiation", &Substation::irradiation, "Solar irradiation (only stored).")
+      .def_readwrite("temperature", &Substation::temperature, "Air temperature (only stored).")
+      .def_readwrite("wind_speed", &Substation::wind_speed, "Wind speed (only stored).")
+      .def_readwrite("terrain_roughness", &Substation::terrain_roughness, "Roughness of the terrain (only stored).")
+      .def(py::init<std::size_t, std::string, const std::string&, std::string>(), py::arg("nt"), py::arg("name") = "",
+           py::arg("idtag") = "", py::arg("code") = "",
+           constructor_doc(cls, "Constructor for Substation.", {{"nt"}, {"name"}, {"idtag"}, {"code"}}).c_str());
 }
 
 void bind_voltage_levels() {
   auto level = declared<VoltageLevel>();
-  def_member(level, "Vnom", &VoltageLevel::Vnom, "Nominal voltage (kV, only stored): studies read that of the buses.",
-             "nominal voltage");
-  def_member(level, "substation", &VoltageLevel::substation, "Substation that it belongs to, or None.",
-             "associated substation");
-  level.def(
-      py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
-      py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
-      py::arg("substation") = py::none(),
-      constructor_doc(level, "Constructor for VoltageLevel.", {{"name"}, {"idtag"}, {"code"}, {"Vnom"}, {"substation"}})
-          .c_str());
+  level.def_readwrite("Vnom", &VoltageLevel::Vnom, "Nominal voltage (kV, only stored): studies read that of the buses.")
+      .def_readwrite("substation", &VoltageLevel::substation, "Substation that it belongs to, or None.")
+      .def(py::init<std::string, const std::string&, std::string, double, std::shared_ptr<Substation>>(),
+           py::arg("name") = "VoltageLevel", py::arg("idtag") = "", py::arg("code") = "", py::arg("Vnom") = 1.0,
+           py::arg("substation") = py::none(),
+           constructor_doc(level, "Constructor for VoltageLevel.",
+                           {{"name"}, {"idtag"}, {"code"}, {"Vnom"}, {"substation"}})
+               .c_str());
 
   auto entry = declared<VoltageLevelTemplate>();
   entry.def_readwrite("voltage", &VoltageLevelTemplate::voltage, "Nominal voltage (kV).")
