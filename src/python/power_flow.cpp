@@ -90,7 +90,7 @@ void bind_convergence_report(py::module_& m) {
 }
 
 /// The reports stay with the results, which live as long as one of them is held.
-py::list reports_of(const std::deque<ConvergenceReport>& reports, py::handle owner) {
+py::list reports_of(const auto& reports, py::handle owner) {
   py::list list;
   for (const ConvergenceReport& report : reports) {
     list.append(py::cast(&report, py::return_value_policy::reference_internal, owner));

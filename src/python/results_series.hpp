@@ -76,12 +76,28 @@ py::array_t<Value> rows_of_steps(const arma::Mat<Value>& series) {
   return rows;
 }
 
+/// The same for a series of these results. Where they know which steps were set, the others take no memory there
+/// either.
+template <typename Results, typename Value>
+py::array_t<Value> read_series(const Results& results, const arma::Mat<Value>& series) {
+  if constexpr (requires { results.is_set(0); }) {
+    const auto shape = py::make_tuple(series.n_cols, series.n_rows);
+    py::array_t<Value> rows = py::module_::import("numpy").attr("zeros")(shape, py::dtype::of<Value>());
+    for (arma::uword t = 0; t < series.n_cols; ++t) {
+      if (results.is_set(t)) std::copy_n(series.colptr(t), series.n_rows, rows.mutable_data() + t * series.n_rows);
+    }
+    return rows;
+  } else {
+    return rows_of_steps(series);
+  }
+}
+
 /// Binds a series of results under a name.
 template <typename Class, typename Series>
 void def_result(Class& cls, const char* name, const Series& series) {
   using Results = typename Class::type;
   cls.def_property_readonly(
-      name, [matrix = series.matrix](const Results& results) { return rows_of_steps(results.*matrix); },
+      name, [matrix = series.matrix](const Results& results) { return read_series(results, results.*matrix); },
       series_doc(series).c_str());
 }
 

@@ -5,9 +5,12 @@
 #include <sys/sysinfo.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <format>
+#include <fstream>
+#include <limits>
 #include <new>
 #include <string>
 
@@ -32,7 +35,8 @@ void keep_freed_memory() {
 }
 
 void clear_memory(void* block, std::size_t bytes) {
-  if (bytes >= fresh_block) {
+  constexpr std::size_t large_block = 1 << 20;  // smaller ones are written sooner than asked for
+  if (bytes >= large_block) {
     const std::size_t page = sysconf(_SC_PAGESIZE);
     char* const begin = static_cast<char*>(block);
     const std::size_t before = -reinterpret_cast<std::uintptr_t>(begin) % page;
@@ -46,13 +50,35 @@ void clear_memory(void* block, std::size_t bytes) {
   if (bytes > 0) std::memset(block, 0, bytes);
 }
 
-void require_memory(double bytes) {
+double memory_limit(const std::filesystem::path& root) {
+  double limit = std::numeric_limits<double>::infinity();
+  std::ifstream groups(root / "proc/self/cgroup");
+  for (std::string line; std::getline(groups, line);) {
+    // A group has at most what those around it have. A container may see its own as the outermost one.
+    for (std::filesystem::path group = line.substr(line.find('/') + 1);; group = group.parent_path()) {
+      for (const auto& file : {root / "sys/fs/cgroup" / group / "memory.max",
+                               root / "sys/fs/cgroup/memory" / group / "memory.limit_in_bytes"}) {
+        double bytes;
+        if (std::ifstream(file) >> bytes) limit = std::min(limit, bytes);
+      }
+      if (group.empty()) break;
+    }
+  }
+  return limit;
+}
+
+double usable_memory() {
   struct sysinfo machine;
-  if (sysinfo(&machine) != 0) return;
-  const double available = (double(machine.totalram) + double(machine.totalswap)) * machine.mem_unit;
-  if (bytes <= available) return;
-  throw TooLittleMemory(std::format("The results need {:.1f} GB of memory, and this machine has {:.1f} GB", bytes / 1e9,
-                                    available / 1e9));
+  if (sysinfo(&machine) != 0) return std::numeric_limits<double>::infinity();
+  return std::min(double(machine.totalram) * machine.mem_unit, memory_limit()) +
+         double(machine.totalswap) * machine.mem_unit;
+}
+
+void require_memory(double bytes) {
+  const double usable = usable_memory();
+  if (bytes <= usable) return;
+  throw TooLittleMemory(std::format("The results need {:.1f} GB of memory, and this process can have {:.1f} GB",
+                                    bytes / 1e9, usable / 1e9));
 }
 
 }  // namespace zelk

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <filesystem>
 
 namespace zelk {
 
@@ -13,8 +14,15 @@ void keep_freed_memory();
 /// untouched of a large block costs neither time nor memory.
 void clear_memory(void* block, std::size_t bytes);
 
-/// Throws a `std::bad_alloc` that names both if results need more than the machine has, swap space included. Without it
-/// the system would end the process in the midst of the study.
+/// The bytes that the control groups of this process leave to it: a container or a batch system limits them. Their
+/// files are looked for below `root`.
+double memory_limit(const std::filesystem::path& root = "/");
+
+/// The bytes that this process can have, swap space included.
+double usable_memory();
+
+/// Throws a `std::bad_alloc` that names both if results need more than that. Without it the system would end the
+/// process in the midst of the study.
 void require_memory(double bytes);
 
 }  // namespace zelk

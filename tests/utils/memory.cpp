@@ -4,8 +4,13 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <new>
 #include <vector>
+
+#include "tests/folder.hpp"
 
 using namespace zelk;
 
@@ -25,6 +30,27 @@ TEST_CASE("cleared memory is zero up to its edges, and takes none until it is to
     CHECK(std::ranges::count(bytes, 0) == size);
     CHECK(std::ranges::count(bytes.begin() + edge, bytes.begin() + edge + size, 0) == size);
   }
+}
+
+TEST_CASE("the limits of all control groups around the process count") {
+  const test::Folder folder;
+  const std::filesystem::path root = folder.path;
+  const auto write = [&](const char* file, const char* text) {
+    std::filesystem::create_directories((root / file).parent_path());
+    std::ofstream(root / file) << text;
+  };
+  CHECK(std::isinf(memory_limit(root)));
+  write("proc/self/cgroup", "0::/batch/job\n");
+  write("sys/fs/cgroup/batch/job/memory.max", "max\n");
+  CHECK(std::isinf(memory_limit(root)));
+  write("sys/fs/cgroup/batch/memory.max", "8000000000\n");
+  CHECK(memory_limit(root) == 8e9);
+  write("sys/fs/cgroup/memory.max", "6000000000\n");
+  CHECK(memory_limit(root) == 6e9);
+
+  write("proc/self/cgroup", "5:cpu:/elsewhere\n4:memory:/docker/a1\n");
+  write("sys/fs/cgroup/memory/memory.limit_in_bytes", "4000000000\n");
+  CHECK(memory_limit(root) == 4e9);
 }
 
 TEST_CASE("results that the machine can't hold are refused") {

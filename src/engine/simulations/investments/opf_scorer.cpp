@@ -11,10 +11,11 @@ namespace zelk {
 
 namespace {
 
-/// How much of the time axis the study needs: results of the rest would fill the memory. The step after the last one
-/// tells how long that lasts.
-std::size_t steps_to_keep(const MultiCircuit& grid, const std::vector<std::uint64_t>& steps) {
-  return steps.empty() ? 0 : std::min<std::size_t>(std::ranges::max(steps) + 2, grid.nt);
+/// Each thread holds the results of a combination: only as many of them work as the machine has memory for.
+unsigned threads_with_memory(const MultiCircuit& grid, int n_threads, std::size_t steps) {
+  const double bytes = memory_of_series<OptimalPowerFlowResults>(sizes_of(grid), steps);
+  require_memory(bytes);
+  return static_cast<unsigned>(std::min<double>(requested_threads(n_threads), usable_memory() / bytes));
 }
 
 /// What more power would cost on average, or less where it is cheaper to do without.
@@ -53,7 +54,8 @@ OpfScorer::OpfScorer(const MultiCircuit& grid, const InvestmentsEvaluationOption
     : options_(options),
       groups_(groups),
       steps_(std::move(steps)),
-      grids_([&grid, &groups, nt = steps_to_keep(grid, steps_)] { return PlannedGrid(grid, groups, nt); }) {
+      threads_(threads_with_memory(grid, options.n_threads, steps_.size())),
+      grids_([&grid, &groups] { return PlannedGrid(grid, groups); }) {
   StepCompiler compiler(grid);
   for (const std::uint64_t t : steps_) {
     Logger log;
@@ -69,7 +71,7 @@ std::vector<Score> OpfScorer::score(const std::vector<Combination>& combinations
       [&](std::size_t i) {
         grids_.lend([&](PlannedGrid& planned) { scores[i] = score_one(combinations[i], planned); });
       },
-      requested_threads(options_.n_threads));
+      threads_);
   if (!scores.empty()) scores.front().log.merge(std::exchange(grid_log_, {}));
   return scores;
 }

@@ -29,6 +29,7 @@ class OpfScorer {
   const InvestmentsEvaluationOptions& options_;
   const InvestmentGroupTable& groups_;
   std::vector<std::uint64_t> steps_;
+  unsigned threads_;
   Pool<PlannedGrid> grids_;
   std::vector<std::vector<Supply>> given_supply_;  // of each load at each step
   Logger grid_log_;                                // what the first combination is to tell of the grid's data

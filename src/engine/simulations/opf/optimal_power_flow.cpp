@@ -72,18 +72,17 @@ std::vector<std::vector<std::uint64_t>> steps_of_models(const MultiCircuit& grid
 }
 
 /// One line for the whole study: the loads that miss the most energy, and what all of them miss.
-void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, Logger& log) {
+void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
   constexpr double noise = 1e-3;  // MWh
   constexpr std::size_t most_names = 3;
-  arma::vec hours(results.step_count());
-  for (std::size_t t = 0; t < hours.n_elem; ++t) hours[t] = step_hours(results.time_array, t);
-  const arma::vec energy = results.load_shedding * hours;
+  arma::vec energy(results.load_shedding.n_rows, arma::fill::zeros);
+  for (const std::uint64_t t : steps) energy += results.load_shedding.col(t) * step_hours(results.time_array, t);
   double sum = 0.0;
   std::size_t count = 0;
   std::string names;
   for (const arma::uword i : arma::uvec(arma::sort_index(energy.head(grid.loads.size()), "descend"))) {
     if (energy[i] <= noise) break;
-    const arma::uword t = results.load_shedding.row(i).index_max();
+    const std::uint64_t t = std::ranges::max(steps, {}, [&](std::uint64_t t) { return results.load_shedding(i, t); });
     if (grid.loads[i]->P.get(t) < 0.0) continue;  // it feeds in
     sum += energy[i];
     if (++count > most_names) continue;
@@ -128,7 +127,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
-    results.nodal_capacity.zeros(options.capacity_nodes_idx_in->n_elem, results.step_count());
+    size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count());
   }
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
@@ -166,7 +165,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
     ParallelFor(std::size_t{0}, groups.size(), solve_alone, threads);
   }
   results.logger = logs.finish();
-  report_shed_loads(grid, results, results.logger);
+  report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
   return results;
 }

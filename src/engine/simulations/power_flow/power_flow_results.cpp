@@ -22,7 +22,7 @@ void PowerFlowResults::set_at(const NumericPowerFlowResults& step, std::size_t t
   store_step(*this, step, t);
   error_values[t] = step.norm_f;
   converged_values[t] = step.converged ? 1 : 0;
-  reports[t] = step.reports;
+  reports[t].assign(step.reports.begin(), step.reports.end());
 }
 
 template <typename F>

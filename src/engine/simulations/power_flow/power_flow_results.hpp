@@ -38,7 +38,7 @@ class PowerFlowResults : public ResultsTemplate {
   arma::mat shunt_q;
   arma::vec error_values;
   arma::Col<std::int32_t> converged_values;
-  std::vector<std::deque<ConvergenceReport>> reports;  // of each step, one an island
+  std::vector<std::vector<ConvergenceReport>> reports;  // of each step, one an island
 
   /// Of all time steps, or of the number `studied`: see `size_series`.
   PowerFlowResults(const CircuitSizes& sizes, const arma::vec& time_array,
@@ -48,6 +48,9 @@ class PowerFlowResults : public ResultsTemplate {
   std::size_t step_count() const { return error_values.n_elem; }
 
   void set_at(const NumericPowerFlowResults& step, std::size_t t);
+
+  /// Whether a step was set. All others are zero.
+  bool is_set(std::size_t t) const { return !reports[t].empty(); }
 
   // Over all reports, by the last attempt of each.
   bool converged() const;

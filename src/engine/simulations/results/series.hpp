@@ -44,17 +44,20 @@ double memory_of_series(const CircuitSizes& sizes, std::size_t steps) {
   return bytes;
 }
 
-/// Gives every matrix its size; all values are zero. Only the steps that a study writes take memory: the machine has to
-/// have enough for the number `studied`, all steps if it isn't given.
+/// Makes a series of zeros. Only the steps that a study writes take memory.
+template <typename Matrix>
+void size_matrix(Matrix& matrix, std::size_t devices, std::size_t steps) {
+  matrix.set_size(devices, steps);
+  clear_memory(matrix.memptr(), matrix.n_elem * sizeof(*matrix.memptr()));
+}
+
+/// Makes all series. The machine has to have memory for the number `studied` of the steps, all if it isn't given.
 template <typename Results>
 void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps,
                  std::optional<std::size_t> studied = {}) {
   require_memory(memory_of_series<Results>(sizes, studied.value_or(steps)));
-  for_each_series<Results>([&](const auto& series) {
-    auto& matrix = results.*series.matrix;
-    matrix.set_size(sizes.*series.family, steps);
-    clear_memory(matrix.memptr(), matrix.n_elem * sizeof(*matrix.memptr()));
-  });
+  for_each_series<Results>(
+      [&](const auto& series) { size_matrix(results.*series.matrix, sizes.*series.family, steps); });
 }
 
 /// Writes the values of step `t`; a real series takes the real part of complex values.
