@@ -604,6 +604,8 @@ TEST_CASE("Two turbines share the water of their plant, the better one first") {
   CHECK(results.fluid_node_fluid_value(1, 0) == Approx(0.0));
   CHECK(warnings(results).empty());
   CHECK(warnings(optimal_power_flow(hydro.grid, {.zonal_grouping = ZonalGrouping::All})).starts_with("Water is left"));
+  hydro.grid.fluid_turbines[1]->max_flow_rate = 0.0;
+  CHECK(warnings(optimal_power_flow(hydro.grid)).starts_with("A turbine without `max_flow_rate`"));
 }
 
 TEST_CASE("Water pumped up at night runs down by day") {
@@ -709,6 +711,8 @@ TEST_CASE("A DC grid between converters carries power as its resistances ask for
     CHECK(std::abs(results.voltage(2, 0)) == Approx(1.0));
     CHECK(std::abs(results.voltage(3, 0)) == Approx(0.994));
   }
+  second->bus_dc_n = add_bus(grid, {.is_dc = true});
+  CHECK(warnings(optimal_power_flow(grid)).contains("The negative poles of converters are left out"));
 }
 
 TEST_CASE("A phase shifter turns power away from a line") {

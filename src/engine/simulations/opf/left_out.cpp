@@ -11,6 +11,11 @@ void report_water(const NumericalCircuit& nc, Logger& log) {
       "counts it");
 }
 
+void report_negative_poles(const VscData& converters, Logger& log) {
+  if (!arma::any(converters.F_dcn.elem(arma::find(converters.active)) >= 0)) return;
+  log.add_warning("The negative poles of converters are left out: all power takes the positive ones");
+}
+
 bool loses_power(const HvdcData& lines) {
   constexpr double of_a_short_line = 1e-6;  // ohm; new lines have next to nothing
   return arma::any(lines.r.elem(arma::find(lines.active)) > of_a_short_line);
@@ -35,13 +40,20 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
   }
   if (options.zonal_grouping != ZonalGrouping::NoGrouping) {
     report_water(nc, log);
-  } else if (loses_power(nc.hvdc_data) || loses_power(nc.vsc_data)) {
+    return;
+  }
+  report_negative_poles(nc.vsc_data, log);
+  if (arma::any(nc.fluid_turbine_data.max_flow_rate == 0.0)) {
+    log.add_warning("A turbine without `max_flow_rate` takes no water for its power");
+  }
+  if (loses_power(nc.hvdc_data) || loses_power(nc.vsc_data)) {
     log.add_info("Losses of HVDC lines and converters are left out: a power flow counts them");
   }
 }
 
 void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log) {
   report_water(nc, log);
+  report_negative_poles(nc.vsc_data, log);
   if (arma::any(nc.battery_data.active)) {
     log.add_warning("Batteries keep their given power: the linear optimal power flow plans when they charge");
   }
