@@ -1,8 +1,9 @@
 // A deep copy clones every device, which leaves the clones referring to the originals' buses, groups and so on. Then
 // each reference is aimed at the clone that carries the idtag of the device it names; one without a clone is dropped.
 
+#include <parallel_hashmap/phmap.h>
+
 #include <string_view>
-#include <unordered_map>
 
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/multi_circuit.hpp"
@@ -21,16 +22,17 @@ DeviceList<T> clone_device_list(const DeviceList<T>& list) {
 /// The clones by idtag, for each class that devices refer to. Of several with one idtag, the last counts.
 class Clones {
  public:
-  template <typename T, typename... Listed>
-  void add_as(const DeviceList<Listed>&... lists) {
-    auto& clones = std::get<ByIdtag<T>>(clones_);
-    clones.reserve((lists.size() + ...));
-    const auto add = [&](const auto& list) {
-      for (const auto& device : list) {
-        if (device) clones[device->idtag] = device;
+  /// References find the clones of a list by their own class and by its bases.
+  template <typename Device>
+  void add(const DeviceList<Device>& list) {
+    const auto add_as = [&]<typename T>(ByIdtag<T>& clones) {
+      if constexpr (std::derived_from<Device, T>) {
+        for (const auto& device : list) {
+          if (device) clones[device->idtag] = device;
+        }
       }
     };
-    (add(lists), ...);
+    std::apply([&](auto&... clones) { (add_as(clones), ...); }, clones_);
   }
 
   template <typename... T>
@@ -52,7 +54,7 @@ class Clones {
 
  private:
   template <typename T>
-  using ByIdtag = std::unordered_map<std::string_view, std::shared_ptr<T>>;
+  using ByIdtag = phmap::flat_hash_map<std::string_view, std::shared_ptr<T>>;
 
   template <typename T>
   std::shared_ptr<T> find(const std::shared_ptr<T>& device) const {
@@ -137,24 +139,8 @@ MultiCircuit MultiCircuit::deep_copy() const {
   copy.transformers_nw.clear();
 
   Clones clones;
-  clones.add_as<Area>(copy.areas);
-  clones.add_as<Zone>(copy.zones);
-  clones.add_as<Country>(copy.countries);
-  clones.add_as<Substation>(copy.substations);
-  clones.add_as<VoltageLevel>(copy.voltage_levels);
-  clones.add_as<BranchGroup>(copy.branch_groups);
-  clones.add_as<InvestmentGroup>(copy.investment_groups);
-  clones.add_as<Bus>(copy.buses);
-  clones.add_as<Winding>(copy.windings);
-  clones.add_as<Generator>(copy.generators);
-  clones.add_as<FluidNode>(copy.fluid_nodes);
-  clones.add_as<BranchParent>(copy.dc_lines, copy.lines, copy.hvdc_lines, copy.series_reactances, copy.switches,
-                              copy.transformers, copy.upfcs, copy.vscs, copy.windings);
-  clones.add_as<PhysicalDevice>(copy.buses, copy.dc_lines, copy.lines, copy.hvdc_lines, copy.series_reactances,
-                                copy.switches, copy.transformers, copy.upfcs, copy.vscs, copy.windings, copy.batteries,
-                                copy.controllable_shunts, copy.current_injections, copy.external_grids, copy.generators,
-                                copy.loads, copy.shunts, copy.static_generators);
-
+#define KIND(list, Class, singular, words) clones.add(copy.list);
+#include "engine/grid/device_kinds.def"
 #define KIND(list, Class, singular, words) \
   for (const auto& device : copy.list) {   \
     if (device) relink(clones, *device);   \
