@@ -65,14 +65,11 @@ PositionMap locate_injections(const MultiCircuit& grid) {
       if (bus != buses.end()) positions.emplace(device->idtag, bus->second);
     }
   };
-  add(grid.generators);
-  add(grid.batteries);
-  add(grid.loads);
-  add(grid.external_grids);
-  add(grid.static_generators);
-  add(grid.shunts);
-  add(grid.controllable_shunts);
-  add(grid.current_injections);
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    if constexpr (requires(Data data) { data.bus_idx; }) {
+      std::apply([&](const auto&... lists) { (add(lists), ...); }, device_lists(grid, record));
+    }
+  });
   return positions;
 }
 

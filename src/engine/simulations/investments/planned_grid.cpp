@@ -2,9 +2,9 @@
 
 #include <format>
 #include <stdexcept>
-#include <tuple>
 #include <unordered_set>
 
+#include "engine/compiler/numerical_circuit.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -31,11 +31,12 @@ PlannedGrid::Targets find_targets(const MultiCircuit& grid, const InvestmentGrou
     }
   };
   // Of several devices with one idtag the first counts.
-  std::apply([&](const auto&... lists) { (search(lists), ...); },
-             std::tie(grid.buses, grid.dc_lines, grid.lines, grid.hvdc_lines, grid.series_reactances, grid.switches,
-                      grid.transformers, grid.upfcs, grid.vscs, grid.windings, grid.batteries, grid.controllable_shunts,
-                      grid.current_injections, grid.external_grids, grid.generators, grid.loads, grid.shunts,
-                      grid.static_generators, grid.transformer_3ws));
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    if constexpr (requires(Data data) { data.active; }) {
+      std::apply([&](const auto&... lists) { (search(lists), ...); }, device_lists(grid, record));
+    }
+  });
+  search(grid.transformer_3ws);
   return targets;
 }
 
