@@ -98,10 +98,25 @@ py::list reports_of(const auto& reports, py::handle owner) {
   return list;
 }
 
-template <typename Column>
-std::string value_doc(Column NumericPowerFlowResults::* values) {
-  const StepQuantity quantity = quantity_of(values);
-  return std::string(quantity.doc) + "\n\nOne entry " + an_element(quantity.family) + ".";
+/// Binds the values that a series takes from each step. Some have names of their own.
+template <typename Class, typename Series>
+void def_values(Class& cls, const Series& series) {
+  using C = CircuitSizes;
+  const std::map<std::string_view, const char*> own_names{
+      {"voltage", "V"}, {"Sbus", "Scalc"}, {"Pf_hvdc", "Sf_hvdc"}, {"Pt_hvdc", "St_hvdc"}};
+  const auto own = own_names.find(series.name);
+  const char* name = own == own_names.end() ? series.name : own->second;
+  const std::string doc = std::string(series.doc) + "\n\nOne entry " + an_element(series.family) + ".";
+  if (series.family != &C::ngen && series.family != &C::nbatt && series.family != &C::nshunt) {
+    cls.def_readonly(name, series.of_step, doc.c_str());
+    return;
+  }
+  // The devices' outputs are matrices of one column, and have no size before a whole circuit is solved.
+  const auto read = [values = series.of_step](const NumericPowerFlowResults& results) {
+    const auto& column = results.*values;
+    return column.is_empty() ? arma::mat() : arma::mat(arma::real(column));
+  };
+  cls.def_property_readonly(name, read, doc.c_str());
 }
 
 void bind_power_flow_results(py::module_& m) {
@@ -166,29 +181,7 @@ b_idx, br_idx, hvdc_idx, vsc_idx : array_like
                ", iterations=" + std::to_string(results.iterations) + ">";
       });
 
-  const auto def_arrays = [&](const auto& arrays) {
-    std::apply(
-        [&](auto... array) { (cls.def_readonly(array.name, array.member, value_doc(array.member).c_str()), ...); },
-        arrays);
-  };
-  def_arrays(R::bus_arrays());
-  def_arrays(R::branch_arrays());
-  def_arrays(R::vsc_arrays());
-  def_arrays(R::hvdc_arrays());
-
-  // The devices' outputs are matrices of one column, and have no size before a whole circuit is solved.
-  const auto def_devices = [&](const char* name, arma::vec R::* member) {
-    const auto read = [member](const R& results) {
-      const arma::vec& values = results.*member;
-      return values.is_empty() ? arma::mat() : arma::mat(values);
-    };
-    cls.def_property_readonly(name, read, value_doc(member).c_str());
-  };
-  def_devices("gen_p", &R::gen_p);
-  def_devices("battery_p", &R::battery_p);
-  def_devices("gen_q", &R::gen_q);
-  def_devices("battery_q", &R::battery_q);
-  def_devices("shunt_q", &R::shunt_q);
+  for_each_series<PowerFlowResults>([&](const auto& series) { def_values(cls, series); });
 
   const auto read_reports = [](py::handle self) { return reports_of(py::cast<const R&>(self).reports, self); };
   cls.def_readonly("norm_f", &R::norm_f, "Largest power mismatch (pu).")

@@ -15,8 +15,9 @@ namespace {
 
 /// Takes away what rounding leaves on blocked branches.
 void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
-  std::apply([&](auto... array) { ((results.*array.member).elem(failed).zeros(), ...); },
-             NumericPowerFlowResults::branch_arrays());
+  for_each_series<PowerFlowResults>([&](const auto& series) {
+    if (series.family == &CircuitSizes::nbr) (results.*series.of_step).elem(failed).zeros();
+  });
 }
 
 /// Whether a live bus has a voltage that no grid runs at.

@@ -2,13 +2,18 @@
 
 #include <stdexcept>
 
+#include "engine/simulations/power_flow/power_flow_results.hpp"
+
 namespace zelk {
 
 namespace {
 
-template <typename Arrays, typename F>
-void for_each_array(const Arrays& arrays, F&& f) {
-  std::apply([&](auto... array) { (f(array), ...); }, arrays);
+/// Calls f with the values of each series of a family.
+template <typename F>
+void for_each_array(std::size_t CircuitSizes::* family, F&& f) {
+  for_each_series<PowerFlowResults>([&](const auto& series) {
+    if (series.family == family) f(series.of_step);
+  });
 }
 
 void check_positions(const arma::uvec& positions, std::size_t island_count, std::size_t circuit_count,
@@ -22,10 +27,10 @@ void check_positions(const arma::uvec& positions, std::size_t island_count, std:
 
 NumericPowerFlowResults::NumericPowerFlowResults(std::size_t nbus, std::size_t nbr, std::size_t nhvdc,
                                                  std::size_t nvsc) {
-  for_each_array(bus_arrays(), [&](auto array) { (this->*array.member).zeros(nbus); });
-  for_each_array(branch_arrays(), [&](auto array) { (this->*array.member).zeros(nbr); });
-  for_each_array(hvdc_arrays(), [&](auto array) { (this->*array.member).zeros(nhvdc); });
-  for_each_array(vsc_arrays(), [&](auto array) { (this->*array.member).zeros(nvsc); });
+  for_each_array(&CircuitSizes::nbus, [&](auto array) { (this->*array).zeros(nbus); });
+  for_each_array(&CircuitSizes::nbr, [&](auto array) { (this->*array).zeros(nbr); });
+  for_each_array(&CircuitSizes::nhvdc, [&](auto array) { (this->*array).zeros(nhvdc); });
+  for_each_array(&CircuitSizes::nvsc, [&](auto array) { (this->*array).zeros(nvsc); });
 }
 
 void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& island, const arma::uvec& b_idx,
@@ -36,16 +41,15 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   check_positions(hvdc_idx, island.Sf_hvdc.n_elem, Sf_hvdc.n_elem, "HVDC line");
   check_positions(vsc_idx, island.St_vsc.n_elem, St_vsc.n_elem, "converter");
 
-  const auto scatter = [&](const auto& arrays, const arma::uvec& positions) {
-    for_each_array(arrays, [&](auto array) {
-      for (std::size_t i = 0; i < positions.n_elem; ++i)
-        (this->*array.member)[positions[i]] = (island.*array.member)[i];
+  const auto scatter = [&](std::size_t CircuitSizes::* family, const arma::uvec& positions) {
+    for_each_array(family, [&](auto array) {
+      for (std::size_t i = 0; i < positions.n_elem; ++i) (this->*array)[positions[i]] = (island.*array)[i];
     });
   };
-  scatter(bus_arrays(), b_idx);
-  scatter(branch_arrays(), br_idx);
-  scatter(hvdc_arrays(), hvdc_idx);
-  scatter(vsc_arrays(), vsc_idx);
+  scatter(&CircuitSizes::nbus, b_idx);
+  scatter(&CircuitSizes::nbr, br_idx);
+  scatter(&CircuitSizes::nhvdc, hvdc_idx);
+  scatter(&CircuitSizes::nvsc, vsc_idx);
 
   if (island.norm_f > norm_f) {
     norm_f = island.norm_f;

@@ -3,7 +3,6 @@
 #include <armadillo>
 #include <chrono>
 #include <deque>
-#include <tuple>
 #include <vector>
 
 #include "engine/compiler/fields.hpp"
@@ -87,40 +86,6 @@ class NumericPowerFlowResults {
 
   void tic() { start_ = std::chrono::system_clock::now(); }
   double toc();
-
-  /// The arrays of each family, for whatever walks them all.
-  template <typename Array>
-  struct Named {
-    const char* name;
-    Array NumericPowerFlowResults::* member;
-  };
-  static constexpr auto bus_arrays() {
-    using R = NumericPowerFlowResults;
-    return std::tuple{Named{"V", &R::V}, Named{"Scalc", &R::Scalc}};
-  }
-  static constexpr auto branch_arrays() {
-    using R = NumericPowerFlowResults;
-    return std::tuple{Named{"Sf", &R::Sf},
-                      Named{"St", &R::St},
-                      Named{"If", &R::If},
-                      Named{"It", &R::It},
-                      Named{"loading", &R::loading},
-                      Named{"losses", &R::losses},
-                      Named{"tap_module", &R::tap_module},
-                      Named{"tap_angle", &R::tap_angle}};
-  }
-  static constexpr auto vsc_arrays() {
-    using R = NumericPowerFlowResults;
-    return std::tuple{Named{"Pf_vsc", &R::Pf_vsc},         Named{"Pfp_vsc", &R::Pfp_vsc},
-                      Named{"Pfn_vsc", &R::Pfn_vsc},       Named{"St_vsc", &R::St_vsc},
-                      Named{"If_vsc", &R::If_vsc},         Named{"It_vsc", &R::It_vsc},
-                      Named{"losses_vsc", &R::losses_vsc}, Named{"loading_vsc", &R::loading_vsc}};
-  }
-  static constexpr auto hvdc_arrays() {
-    using R = NumericPowerFlowResults;
-    return std::tuple{Named{"Sf_hvdc", &R::Sf_hvdc}, Named{"St_hvdc", &R::St_hvdc},
-                      Named{"losses_hvdc", &R::losses_hvdc}, Named{"loading_hvdc", &R::loading_hvdc}};
-  }
 
  private:
   bool awaiting_first_island_ = true;
