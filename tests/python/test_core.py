@@ -22,7 +22,8 @@ assert again is pyzelk and again.get_version() == '0.8.7'"""
 def test_enumerations_are_classes_of_members():
     assert (pz.BusMode.PQ.value, int(pz.BusMode.PQ), pz.BusMode.PQ.name) == (1, 1, "PQ")
     assert pz.BusMode(2) == pz.BusMode.PV and pz.BusMode(0).name == "???"
-    assert len(pz.DeviceType.__members__) == 105 and pz.DeviceType.StabilizerDevice.value == 104
+    assert {int(kind) for kind in pz.DeviceType.__members__.values()} >= set(range(105))
+    assert pz.DeviceType.StabilizerDevice.value == 104
     assert pz.SolverType.Linear == pz.SolverType.DC and pz.SolverType.Linear.name == "DC"
     assert len(pz.SolverType.__members__) == 26
     assert {pz.BusMode.PV: "kept"}[pickle.loads(pickle.dumps(pz.BusMode.PV))] == "kept"

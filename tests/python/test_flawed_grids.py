@@ -288,7 +288,7 @@ def test_a_series_that_ends_too_early_is_named(cls):
             try:
                 pz.compile(grid, t_idx=1, apply_temperature=True, fill_three_phase=True)
             except IndexError as error:
-                assert steps == 1 and str(error).startswith("The series "), name
+                assert steps == 1 and str(error).startswith("The series "), f"{name} isn't in device_series.hpp"
 
 
 def test_an_object_is_refused_until_it_is_initialised():

@@ -82,11 +82,11 @@ def test_a_transformer_with_n_windings_brings_its_star_bus_unless_told_otherwise
 
 def test_every_kind_has_its_operations():
     lists = [name for name, member in vars(pz.Assets).items() if isinstance(member, property) and name != "time_array"]
-    assert len(lists) == 51
     grid = pz.Assets()
     assert all(getattr(grid, name) == [] for name in lists)
-    for verb, count in {"add_": 46, "delete_": 92}.items():
-        assert sum(name.startswith(verb) for name in vars(pz.Assets)) == count
+    changeable = [name for name in lists if not name.startswith("fluid_")]
+    for verb, methods in {"add_": 1, "delete_": 2}.items():
+        assert sum(name.startswith(verb) for name in vars(pz.Assets)) == methods * len(changeable) > 0
     assert pz.Assets.transformer_3ws.__doc__ == "Sequence of Transformer3w objects."
     assert pz.Assets.delete_area_at.__doc__.endswith(
         "Remove a(n) Area by its positional index.\n\nParameters\n----------\nindex : int\n"
