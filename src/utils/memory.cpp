@@ -70,8 +70,8 @@ double memory_limit(const std::filesystem::path& root) {
 double usable_memory() {
   struct sysinfo machine;
   if (sysinfo(&machine) != 0) return std::numeric_limits<double>::infinity();
-  return std::min(double(machine.totalram) * machine.mem_unit, memory_limit()) +
-         double(machine.totalswap) * machine.mem_unit;
+  static const double limit = memory_limit();  // to read it takes longer than a small power flow
+  return std::min(double(machine.totalram) * machine.mem_unit, limit) + double(machine.totalswap) * machine.mem_unit;
 }
 
 void require_memory(double bytes) {
