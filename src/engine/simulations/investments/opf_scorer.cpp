@@ -11,6 +11,12 @@ namespace zelk {
 
 namespace {
 
+/// How much of the time axis the study needs: results of the rest would take longer to make than most answers. The step
+/// after the last one tells how long that lasts.
+std::size_t steps_to_keep(const MultiCircuit& grid, const std::vector<std::uint64_t>& steps) {
+  return steps.empty() ? 0 : std::min<std::size_t>(std::ranges::max(steps) + 2, grid.nt);
+}
+
 /// Each thread holds the results of a combination: only as many of them work as the machine has memory for.
 unsigned threads_with_memory(const MultiCircuit& grid, int n_threads, std::size_t steps) {
   const double bytes = memory_of_series<OptimalPowerFlowResults>(sizes_of(grid), steps);
@@ -55,7 +61,7 @@ OpfScorer::OpfScorer(const MultiCircuit& grid, const InvestmentsEvaluationOption
       groups_(groups),
       steps_(std::move(steps)),
       threads_(threads_with_memory(grid, options.n_threads, steps_.size())),
-      grids_([&grid, &groups] { return PlannedGrid(grid, groups); }) {
+      grids_([&grid, &groups, nt = steps_to_keep(grid, steps_)] { return PlannedGrid(grid, groups, nt); }) {
   StepCompiler compiler(grid);
   for (const std::uint64_t t : steps_) {
     Logger log;

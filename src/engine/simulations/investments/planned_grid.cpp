@@ -79,8 +79,11 @@ std::string InvestmentGroupTable::describe(const Combination& combination) const
   return names.empty() ? "the grid as it is" : names;
 }
 
-PlannedGrid::PlannedGrid(const MultiCircuit& grid, const InvestmentGroupTable& groups)
-    : grid_(grid.deep_copy()), groups_(groups), targets_(find_targets(grid_, groups)) {}
+PlannedGrid::PlannedGrid(const MultiCircuit& grid, const InvestmentGroupTable& groups, std::size_t nt)
+    : grid_(grid.deep_copy()), groups_(groups), targets_(find_targets(grid_, groups)) {
+  grid_.nt = nt;
+  grid_.time_array.resize(nt);
+}
 
 void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& groups, Logger& logger) {
   std::unordered_map<std::string, std::string> names;

@@ -38,8 +38,8 @@ void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& gro
 /// A copy of a grid in which one combination after the other can be built.
 class PlannedGrid {
  public:
-  /// The groups have to last as long as this.
-  PlannedGrid(const MultiCircuit& grid, const InvestmentGroupTable& groups);
+  /// The groups have to last as long as this. Of the time axis it keeps the first `nt` steps.
+  PlannedGrid(const MultiCircuit& grid, const InvestmentGroupTable& groups, std::size_t nt);
 
   /// The grid with these groups built, all others as they were given. Of two investments in one device the later one
   /// counts.

@@ -41,7 +41,7 @@ PowerFlowScorer::PowerFlowScorer(const MultiCircuit& grid, const InvestmentsEval
     : options_(options),
       groups_(groups),
       steps_(std::move(steps)),
-      workers_([&grid, &groups] { return Worker{PlannedGrid(grid, groups), {}}; }) {}
+      workers_([&grid, &groups] { return Worker{PlannedGrid(grid, groups, grid.nt), {}}; }) {}
 
 std::vector<Score> PowerFlowScorer::score(const std::vector<Combination>& combinations) {
   const bool is_given = given_supply_.empty();
