@@ -280,3 +280,12 @@ def test_relief_leaves_the_reactive_power_that_the_grid_needs():
     assert results.solved and results.redispatched_p[1] > 0
     assert sum(results.displacements) == pytest.approx(-15, abs=2)
     assert max(loadings_after(grid, results)) < 1.001
+
+
+def test_relief_goes_as_far_as_the_grid_has_a_solution():
+    """X takes 200 MW of wind over a line of 60 MVA. Nothing else but the line from S could bring the rest: 125 MW."""
+    grid, bus = make_grid("SXW", [("SX", 0.4, 500), ("WX", 0.05, 60)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["W"], P=200, tpe="Wind", is_controlled=False))
+    grid.add_load(pz.Load(nt=1, bus=bus["X"], P=200))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert not results.solved and max(loadings_after(grid, results)) < 2

@@ -85,23 +85,32 @@ class Curtailment {
     }
   }
 
-  /// Looks at the grid under the dispatch at hand. Where it has no solution it relieves nothing: false, and back to the
-  /// last one that has. False as well when `max_iter` allows no other look.
-  bool look(bool tries_all_methods = true) {
+  /// Looks at the grid under the dispatch at hand. Where that leaves it without a solution, a part of the way from the
+  /// last one may do: half of it, or half of that. Otherwise false, and back to the last one. False as well when
+  /// `max_iter` allows no other look.
+  bool look(bool tries_all_methods = true, int steps_back = 2) {
     if (last_) trace_.tell_changes(last_->p, fleet_.p);
     is_stopped_ = results_.iterations_performed >= options_.max_iter;
     if (is_stopped_) return false;
     ++results_.iterations_performed;
     Findings findings = screening_.look_at(fleet_, loads_.factor(), tries_all_methods);
     if (!findings.is_solved) {
-      fleet_.p = last_ ? last_->p : start_.p;
+      const bool goes_on = last_ && steps_back > 0;
+      fleet_.p = goes_on ? half_way_back() : last_ ? last_->p : start_.p;
       loads_.follow(fleet_);
-      return false;
+      return goes_on && look(tries_all_methods, steps_back - 1);
     }
     last_ = {fleet_.p, std::move(findings), results_.iterations_performed};
     trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
     if (!best_ || last_->findings.harm() <= best_->findings.harm()) best_ = last_;
     return true;
+  }
+
+  /// Who stands still at the last dispatch is not started with less than its minimum.
+  arma::vec half_way_back() const {
+    arma::vec p = 0.5 * (last_->p + fleet_.p);
+    p.elem(arma::find(last_->p == 0.0 && p < fleet_.pmin)).zeros();
+    return p;
   }
 
   std::uint64_t rounds_in_vain() const { return results_.iterations_performed - best_->iteration; }
