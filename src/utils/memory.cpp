@@ -34,9 +34,8 @@ void keep_freed_memory() {
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
 }
 
-void clear_memory(void* block, std::size_t bytes) {
-  constexpr std::size_t large_block = 1 << 20;  // smaller ones are written sooner than asked for
-  if (bytes >= large_block) {
+void clear_memory(void* block, std::size_t bytes, bool stays_empty) {
+  if (bytes >= (stays_empty ? 1 << 20 : fresh_block)) {
     const std::size_t page = sysconf(_SC_PAGESIZE);
     char* const begin = static_cast<char*>(block);
     const std::size_t before = -reinterpret_cast<std::uintptr_t>(begin) % page;

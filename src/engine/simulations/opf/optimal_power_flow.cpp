@@ -127,7 +127,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
-    size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count());
+    size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count(), steps.size());
   }
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);

@@ -44,20 +44,21 @@ double memory_of_series(const CircuitSizes& sizes, std::size_t steps) {
   return bytes;
 }
 
-/// Makes a series of zeros. Only the steps that a study writes take memory.
+/// Makes a series of zeros. Steps that no study writes take no memory.
 template <typename Matrix>
-void size_matrix(Matrix& matrix, std::size_t devices, std::size_t steps) {
+void size_matrix(Matrix& matrix, std::size_t devices, std::size_t steps, std::size_t studied) {
   matrix.set_size(devices, steps);
-  clear_memory(matrix.memptr(), matrix.n_elem * sizeof(*matrix.memptr()));
+  clear_memory(matrix.memptr(), matrix.n_elem * sizeof(*matrix.memptr()), studied < steps / 2);
 }
 
 /// Makes all series. The machine has to have memory for the number `studied` of the steps, all if it isn't given.
 template <typename Results>
 void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps,
                  std::optional<std::size_t> studied = {}) {
-  require_memory(memory_of_series<Results>(sizes, studied.value_or(steps)));
+  const std::size_t written = studied.value_or(steps);
+  require_memory(memory_of_series<Results>(sizes, written));
   for_each_series<Results>(
-      [&](const auto& series) { size_matrix(results.*series.matrix, sizes.*series.family, steps); });
+      [&](const auto& series) { size_matrix(results.*series.matrix, sizes.*series.family, steps, written); });
 }
 
 /// Writes the values of step `t`; a real series takes the real part of complex values.
