@@ -11,8 +11,8 @@ namespace zelk {
 void keep_freed_memory();
 
 /// Sets a block of memory to zero. The system lends pages of zeros when they are first touched: whatever stays
-/// untouched of a large block costs neither time nor memory. The rest costs more than before, so that blocks below 32
-/// MB only count as large where most `stays_empty`.
+/// untouched of a large block costs neither time nor memory. To touch them takes longer, so that a block below 32 MB is
+/// large only where most of it `stays_empty`.
 void clear_memory(void* block, std::size_t bytes, bool stays_empty = false);
 
 /// The bytes that the control groups of this process leave to it: a container or a batch system limits them. Their
