@@ -73,7 +73,7 @@ class Curtailment {
       const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
       if (!p || !is_worth_a_look(*p)) return trace_.tell_blocked(last_->findings);
       fleet_.p = *p;
-      if (!look()) return;
+      if (!look(true, 2)) return;
     }
   }
 
@@ -85,10 +85,10 @@ class Curtailment {
     }
   }
 
-  /// Looks at the grid under the dispatch at hand. Where that leaves it without a solution, a part of the way from the
-  /// last one may do: half of it, or half of that. Otherwise false, and back to the last one. False as well when
+  /// Looks at the grid under the dispatch at hand. Where it has no solution, half of the way from the last one may do,
+  /// or half of that: so many `steps_back` are tried. Otherwise false, and back to the last one. False as well when
   /// `max_iter` allows no other look.
-  bool look(bool tries_all_methods = true, int steps_back = 2) {
+  bool look(bool tries_all_methods = true, int steps_back = 0) {
     if (last_) trace_.tell_changes(last_->p, fleet_.p);
     is_stopped_ = results_.iterations_performed >= options_.max_iter;
     if (is_stopped_) return false;
