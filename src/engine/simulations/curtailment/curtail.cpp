@@ -69,11 +69,12 @@ class Curtailment {
 
   void relieve_at_once() {
     constexpr std::uint64_t most_rounds_in_vain = 3;
+    constexpr int most_steps_back = 2;
     while (!last_->findings.is_safe() && rounds_in_vain() <= most_rounds_in_vain) {
       const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
       if (!p || !is_worth_a_look(*p)) return trace_.tell_blocked(last_->findings);
       fleet_.p = *p;
-      if (!look(true, 2)) return;
+      if (!look(true, most_steps_back)) return;
     }
   }
 
