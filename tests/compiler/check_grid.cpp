@@ -95,6 +95,38 @@ TEST_CASE("a transformer that would turn the voltages of its buses into others i
   CHECK(warnings(grid) == Texts{"The rated voltages of a transformer are far from those of its buses|33 kV"});
 }
 
+TEST_CASE("a branch without windings joins no two levels of voltage") {
+  MultiCircuit grid = empty_grid();
+  for (const double Vnom : {380.0, 400.0, 220.0}) add_bus(grid, {.Vnom = Vnom});
+  const auto &a = grid.buses[0], &b = grid.buses[1], &c = grid.buses[2];
+  add_line(grid, {.name = "L", .bus_from = a, .bus_to = b, .x = 0.1});
+  add(grid, grid.switches, SwitchArgs{.bus_from = b, .bus_to = a, .name = "S"});
+  add_transformer(grid, {.name = "T", .bus_from = a, .bus_to = c, .x = 0.1});
+  CHECK(warnings(grid).empty());
+
+  grid.lines[0]->bus_to = grid.switches[0]->bus_to = c;
+  const std::string message = "A branch without windings joins buses of different nominal voltage|";
+  CHECK(warnings(grid) == Texts{message + "L", message + "S"});
+}
+
+TEST_CASE("one line tells a balanced study of all that is given by phase alone") {
+  MultiCircuit grid = two_buses();
+  const auto& bus = grid.buses[1];
+  add_load(grid, {.bus = bus, .name = "both", .P = 6.0, .p1 = 3.0, .p2 = 3.0});
+  CHECK(warnings(grid).empty());
+  add_load(grid, {.bus = bus, .name = "A", .p1 = 3.0});
+  add_load(grid, {.bus = bus, .name = "B", .b2 = 1.0});
+  add_shunt(grid, {.bus = bus, .name = "C"})->Bc.fill(1.0);
+  Logger logger;
+  compile(grid, logger);
+  CHECK(log_of(logger, LogSeverity::Warning) ==
+        Texts{"What is given by phase alone counts as 0 in a balanced study|A"});
+  CHECK(logger.entries[0].value == "3 devices");
+  Logger by_phase;
+  compile(grid, by_phase, 0, {.fill_three_phase = true});
+  CHECK_FALSE(by_phase.has_logs());
+}
+
 TEST_CASE("values in another unit are told, whatever holds them") {
   MultiCircuit grid = two_buses();
   const auto &a = grid.buses[0], &b = grid.buses[1];

@@ -16,6 +16,11 @@ void GridFindings::require_step(std::size_t t) const {
 
 namespace {
 
+/// Without windings, which could join two levels of voltage.
+template <typename Device>
+constexpr bool is_wire = std::same_as<Device, Line> || std::same_as<Device, DcLine> ||
+                         std::same_as<Device, SeriesReactance> || std::same_as<Device, Switch>;
+
 class Check {
  public:
   Check(const MultiCircuit& grid, const Positions<Bus>& bus_position)
@@ -38,6 +43,8 @@ class Check {
     if constexpr (requires { device.regulation_bus; }) check_named_bus(device, device.regulation_bus);
     if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
+    if constexpr (is_wire<Device>) check_nominal_voltages(device);
+    if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
     check_units(device);
     check_series(device);
   }
@@ -70,6 +77,13 @@ class Check {
     } else if (std::ranges::count_if(transformer.windings(), is_bare) > 1) {
       warn(transformer, "A transformer without impedances makes one bus of those it joins");
     }
+  }
+
+  /// A street has hundreds of such loads: one line tells of all.
+  void report_phases() {
+    if (by_phase_alone_.empty()) return;
+    warn(*by_phase_alone_.front(), "What is given by phase alone counts as 0 in a balanced study",
+         std::format("{} devices", by_phase_alone_.size()));
   }
 
  private:
@@ -144,6 +158,39 @@ class Check {
                              device_type_to_text(transformer.device_type));
   }
 
+  /// Both buses have the same kV, which are far from nominal at one of them.
+  void check_nominal_voltages(const BranchParent& wire) {
+    constexpr double of_one_level = 1.1;  // as 380 and 400 kV, or 220 and 225
+    if (!wire.bus_from || !wire.bus_to) return;
+    const auto [low, high] = std::minmax({wire.bus_from->Vnom, wire.bus_to->Vnom});
+    if (!(low > 0.0 && high > of_one_level * low)) return;
+    warn(wire, "A branch without windings joins buses of different nominal voltage",
+         std::format("{:g} / {:g} kV", wire.bus_from->Vnom, wire.bus_to->Vnom));
+  }
+
+  static bool has_values(const Profile<double>& series) {
+    const std::size_t steps = series.is_constant() ? std::min<std::size_t>(series.size(), 1) : series.size();
+    for (std::size_t t = 0; t < steps; ++t) {
+      if (series.get(t) != 0.0) return true;
+    }
+    return false;
+  }
+
+  void check_phases(const Load& load) {
+    const auto has_any = [](const auto&... series) { return (has_values(series) || ...); };
+    const bool is_given = has_any(load.P, load.Q, load.Ir, load.Ii, load.G, load.B);
+    if (!is_given && has_any(load.P1, load.P2, load.P3, load.Q1, load.Q2, load.Q3, load.Ir1, load.Ir2, load.Ir3,
+                             load.Ii1, load.Ii2, load.Ii3, load.G1, load.G2, load.G3, load.B1, load.B2, load.B3)) {
+      by_phase_alone_.push_back(&load);
+    }
+  }
+
+  void check_phases(const ShuntParent& shunt) {
+    const auto has_any = [](const auto&... series) { return (has_values(series) || ...); };
+    if (has_any(shunt.G, shunt.B)) return;
+    if (has_any(shunt.Ga, shunt.Ba, shunt.Gb, shunt.Bb, shunt.Gc, shunt.Bc)) by_phase_alone_.push_back(&shunt);
+  }
+
   template <typename Device>
   void check_series(const Device& device) {
     std::string shorter, longer;
@@ -175,11 +222,12 @@ class Check {
   const MultiCircuit& grid_;
   const Positions<Bus>& bus_position_;
   const Positions<Winding> winding_position_;
+  std::vector<const EditableDevice*> by_phase_alone_;
 };
 
 }  // namespace
 
-GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position) {
+GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position, bool reads_phases) {
   Check check(grid, bus_position);
   const auto check_lists = [&](const auto&... lists) { (check.check_list(lists), ...); };
   check_lists(grid.buses, grid.generators, grid.batteries, grid.hvdc_lines, grid.vscs);
@@ -189,6 +237,7 @@ GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_posi
   check_lists(grid.fluid_nodes, grid.fluid_turbines, grid.fluid_pumps, grid.fluid_p2xs);
   for (const auto& transformer : grid.transformer_3ws) check.check_windings(*transformer);
   for (const auto& transformer : grid.transformers_nw) check.check_windings(*transformer);
+  if (!reads_phases) check.report_phases();
   return std::move(check.findings);
 }
 

@@ -19,6 +19,7 @@ struct GridFindings {
   /// Refuses a step that a series lacks with std::out_of_range.
   void require_step(std::size_t t) const;
 };
-GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position);
+/// `reads_phases`: the study does, and not their sum alone.
+GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position, bool reads_phases = false);
 
 }  // namespace zelk

@@ -76,7 +76,7 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
       options(options),
       circuit(sizes_of(grid), grid.Sbase),
       bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)),
-      findings_(std::make_shared<const GridFindings>(check_grid(grid, *bus_position_))) {
+      findings_(std::make_shared<const GridFindings>(check_grid(grid, *bus_position_, options.fill_three_phase))) {
   name_elements(grid, circuit);
   circuit.share_structure(std::make_shared<Found<IslandPlan>>());
   if (!options.fill_three_phase) return;
