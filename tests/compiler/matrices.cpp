@@ -117,7 +117,10 @@ TEST_CASE("branches that cannot conduct admit nothing") {
   CHECK(admits(1));
   SUBCASE("out of service") { circuit.passive_branch_data.active[1] = 0; }
   SUBCASE("at a bus out of service") { circuit.bus_data.active[2] = 0; }
-  SUBCASE("from a bus to itself") { circuit.passive_branch_data.T[1] = 1; }
+  SUBCASE("a closed switch") {
+    circuit.passive_branch_data.T[1] = 1;
+    circuit.passive_branch_data.reducible[1] = true;
+  }
   SUBCASE("without a bus") { circuit.passive_branch_data.F[1] = -1; }
   CHECK(!admits(1));
   CHECK(circuit.get_connectivity_matrices().Cf.n_nonzero == 1);

@@ -97,6 +97,8 @@ struct PassiveBranchData : BranchParentData {
   void set_R(std::size_t k, double value) { R(k) = value; }
   /// A branch without any impedance is reducible.
   void check_reducible(std::size_t k);
+  /// Between two ends that have become one bus, no equation knows what flows through it.
+  bool is_closed_switch(std::size_t k) const { return F[k] == T[k] && reducible[k]; }
 
   static constexpr auto fields() {
     using P = PassiveBranchData;

@@ -95,10 +95,9 @@ struct IslandPlan {
 
   arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus[bus]; }
 
-  arma::sword island_of(const BranchParentData& elements, std::size_t k) const {
-    const arma::sword island = island_of(elements.F[k]);
-    const bool inside = elements.active[k] && elements.F[k] != elements.T[k];
-    return inside && island == island_of(elements.T[k]) ? island : no_island;
+  /// Links, unlike branches, need two buses.
+  arma::sword island_of(const BranchParentData& links, std::size_t k) const {
+    return links.F[k] == links.T[k] ? no_island : island_of_both_ends(links, k);
   }
 
  private:
@@ -115,6 +114,11 @@ struct IslandPlan {
     }
   }
 
+  arma::sword island_of_both_ends(const BranchParentData& elements, std::size_t k) const {
+    const arma::sword island = island_of(elements.F[k]);
+    return elements.active[k] && island == island_of(elements.T[k]) ? island : no_island;
+  }
+
   // The island of element k of each record.
 
   arma::sword island_of(const NumericalCircuit&, const BusData&, std::size_t k) const { return island_of_bus[k]; }
@@ -123,8 +127,12 @@ struct IslandPlan {
     return island_of(elements, k);
   }
 
+  arma::sword island_of(const NumericalCircuit&, const PassiveBranchData& branches, std::size_t k) const {
+    return branches.is_closed_switch(k) ? no_island : island_of_both_ends(branches, k);
+  }
+
   arma::sword island_of(const NumericalCircuit& whole, const ActiveBranchData&, std::size_t k) const {
-    return island_of(whole.passive_branch_data, k);
+    return island_of(whole, whole.passive_branch_data, k);
   }
 
   template <typename Injections>

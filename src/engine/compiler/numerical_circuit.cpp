@@ -135,15 +135,28 @@ SimulationIndices NumericalCircuit::get_simulation_indices(const std::optional<a
 
 // Matrices
 
-Flags NumericalCircuit::get_joining_elements(const BranchParentData& elements) const {
-  const auto in_service = [&](arma::sword bus) { return bus >= 0 && bus_data.active(bus) != 0; };
-  Flags joining(elements.nelm);
+namespace {
+
+/// Those in service for which `counts(k)`.
+template <typename Counts>
+Flags find_elements(const BusData& buses, const BranchParentData& elements, Counts&& counts) {
+  const auto in_service = [&](arma::sword bus) { return bus >= 0 && buses.active(bus) != 0; };
+  Flags found(elements.nelm);
   for (std::size_t k = 0; k < elements.nelm; ++k) {
-    const auto f = elements.F(k);
-    const auto t = elements.T(k);
-    joining[k] = elements.active(k) != 0 && f != t && in_service(f) && in_service(t);
+    found[k] = elements.active(k) != 0 && counts(k) && in_service(elements.F(k)) && in_service(elements.T(k));
   }
-  return joining;
+  return found;
+}
+
+}  // namespace
+
+Flags NumericalCircuit::get_joining_elements(const BranchParentData& elements) const {
+  return find_elements(bus_data, elements, [&](std::size_t k) { return elements.F(k) != elements.T(k); });
+}
+
+Flags NumericalCircuit::get_conducting_branches() const {
+  const PassiveBranchData& branches = passive_branch_data;
+  return find_elements(bus_data, branches, [&](std::size_t k) { return !branches.is_closed_switch(k); });
 }
 
 ConnectivityMatrices NumericalCircuit::get_connectivity_matrices() const {

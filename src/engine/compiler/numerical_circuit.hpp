@@ -133,8 +133,11 @@ struct NumericalCircuit {
   /// 1 where an element is in service between two different buses that are in service.
   Flags get_joining_elements(const BranchParentData& elements) const;
 
+  /// 1 where a branch is in service and has a part in the matrices: all but closed switches. What lies beside one
+  /// charges the bus at which both its ends are, and its taps may drive a current around.
+  Flags get_conducting_branches() const;
+
   // Matrices of the branches that conduct.
-  Flags get_conducting_branches() const { return get_joining_elements(passive_branch_data); }
   ConnectivityMatrices get_connectivity_matrices() const;
   AdmittanceMatrices get_admittance_matrices() const;
   SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;

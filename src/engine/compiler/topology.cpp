@@ -84,12 +84,23 @@ void merge_group(BusData& buses, const arma::uvec& group) {
   }
 }
 
+/// Taps between two ends of one bus could hold a voltage or a power only by the current that they drive around there.
+void hold_bypassed_taps(NumericalCircuit& circuit) {
+  const PassiveBranchData& branches = circuit.passive_branch_data;
+  ActiveBranchData& taps = circuit.active_branch_data;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (branches.F[k] != branches.T[k]) continue;
+    taps.tap_module_control_mode[k] = TapModuleControl::fixed;
+    taps.tap_phase_control_mode[k] = TapPhaseControl::fixed;
+  }
+}
+
 }  // namespace
 
 arma::SpMat<std::int32_t> NumericalCircuit::get_adjacency(bool consider_hvdc_as_island_links) const {
   check();
   Links links;
-  links.add(passive_branch_data, get_conducting_branches());
+  links.add(passive_branch_data, get_joining_elements(passive_branch_data));
   const Flags converting = get_joining_elements(vsc_data);
   links.add(vsc_data, converting);
   links.add_negative_poles(vsc_data, converting);
@@ -99,7 +110,7 @@ arma::SpMat<std::int32_t> NumericalCircuit::get_adjacency(bool consider_hvdc_as_
 
 std::vector<arma::uvec> NumericalCircuit::get_areas() const {
   Links links;
-  links.add(passive_branch_data, get_conducting_branches());
+  links.add(passive_branch_data, get_joining_elements(passive_branch_data));
   return find_islands(links.adjacency(bus_data.nbus), bus_data.active);
 }
 
@@ -129,7 +140,7 @@ std::vector<arma::uvec> find_islands(const arma::SpMat<std::int32_t>& adjacency,
 int merge_buses(NumericalCircuit& circuit) {
   const PassiveBranchData& branches = circuit.passive_branch_data;
   BusData& buses = circuit.bus_data;
-  Flags closed = circuit.get_conducting_branches();
+  Flags closed = circuit.get_joining_elements(branches);
   for (std::size_t k = 0; k < closed.n_elem; ++k) closed[k] *= branches.reducible[k];
   const int n_closed = arma::accu(closed);
   if (n_closed == 0) return 0;
@@ -152,6 +163,7 @@ int merge_buses(NumericalCircuit& circuit) {
     const auto moved = whole_circuit.find(bus);
     return moved == whole_circuit.end() ? bus : moved->second;
   });
+  hold_bypassed_taps(circuit);
 
   if (circuit.branches_reduced) {
     for (auto& bus : circuit.bus_map) bus = merged_into[bus];

@@ -114,7 +114,9 @@ class RandomGrid {
 
   void add_closed_switch() {
     const auto behind = add_bus(grid, {.name = "behind"});
-    note(add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[pick(3)], .bus_to = behind}));
+    const auto before = grid.buses[pick(3)];
+    note(add(grid, grid.switches, SwitchArgs{.bus_from = before, .bus_to = behind}));
+    if (chance(0.5)) connect(before, behind);
     connect(behind, grid.buses[3]);
     note(add_load(grid, {.bus = behind, .P = 7.0}));
   }

@@ -422,6 +422,47 @@ TEST_CASE("given injections reach the bus that stands for those behind closed sw
   CHECK(results.V[2] == results.V[1]);
 }
 
+TEST_CASE("a cable beside a closed switch charges its bus, and a bypassed regulator drives a current around") {
+  constexpr double tap = 1.05;
+  MultiCircuit grid = feeder();
+  const auto end = grid.buses[1];
+  const auto behind = add_bus(grid, {.name = "behind"});
+  add(grid, grid.switches, SwitchArgs{.bus_from = end, .bus_to = behind});
+  add_line(grid, {.name = "cable", .bus_from = end, .bus_to = behind, .r = 0.01, .x = 0.02, .b = 0.05});
+  const auto regulator = add_transformer(grid, {.bus_from = end, .bus_to = behind, .x = 0.05, .tap_module = tap});
+  regulator->tap_module_control_mode.fill(TapModuleControl::Vm);
+  regulator->regulation_bus = behind;
+  regulator->vset.fill(1.1);  // which nothing but that current could hold
+  for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg, SolverType::GAUSS,
+                                  SolverType::FASTDECOUPLED, SolverType::HELM}) {
+    CAPTURE(solver_type_to_text(solver));
+    const auto results = run(grid, with(solver));
+    REQUIRE(results.converged);
+    const double V2 = std::norm(results.V[1]);
+    const double around = 100.0 / 0.05 * std::pow(1.0 - 1.0 / tap, 2) * V2;
+    CHECK(results.losses[1].imag() == doctest::Approx(-5.0 * V2));
+    CHECK(results.losses[2].imag() == doctest::Approx(around));
+    CHECK(results.tap_module[2] == tap);
+    CHECK(results.St[0].imag() == doctest::Approx(5.0 * V2 - around).epsilon(1e-4));
+  }
+}
+
+TEST_CASE("a part of a grid is solved as a grid of its own") {
+  MultiCircuit grid = feeder();
+  for (const double P : {0.0, 30.0}) {
+    add_bus(grid, {.name = "other", .is_slack = P == 0.0});
+    add_load(grid, {.bus = grid.buses.back(), .P = P});
+  }
+  add_line(grid, {.bus_from = grid.buses[2], .bus_to = grid.buses[3], .x = X});
+  Logger logger;
+  const NumericalCircuit whole = compile(grid, logger);
+  const auto results = multi_island_pf_nc(whole, {});
+  const auto part = multi_island_pf_nc(whole.split_into_islands(logger, true, false)[1], {});
+  REQUIRE(part.converged);
+  CHECK(part.V[1] == results.V[3]);
+  CHECK(part.Sf[0] == results.Sf[1]);
+}
+
 TEST_CASE("a continuous shunt reports what holds the voltage, up to its limit") {
   MultiCircuit grid = feeder();
   add_load(grid, {.bus = grid.buses[1], .P = 30.0, .Q = 40.0});

@@ -365,6 +365,10 @@ TEST_CASE("balanced phases give the answer of the single-phase power flow, whate
     add_generator(grid, {.bus = any_bus(), .P = 7.0, .Q = 3.0, .control_mode = GeneratorControlMode::Q});
     add(grid, grid.batteries,
         BatteryArgs{.bus = any_bus(), .P = 4.0, .Q = 1.0, .control_mode = GeneratorControlMode::Q});
+    const auto before = any_bus();
+    const auto behind = add_bus(grid, {.name = "behind"});
+    add(grid, grid.switches, SwitchArgs{.bus_from = before, .bus_to = behind});
+    add_line(grid, {.bus_from = before, .bus_to = behind, .r = 0.01, .x = 0.02, .b = 0.05});
 
     Logger logger;
     const NumericPowerFlowResults single =

@@ -112,8 +112,8 @@ arma::mat LinearAnalysis::lodf_columns(const arma::uvec& branches) const {
   for (std::size_t i = 0; i < branches.n_elem; ++i) {
     const auto k = branches[i];
     if (network_.b[k] == 0.0) continue;
-    ends(network_.F[k], i) = 1.0;
-    ends(network_.T[k], i) = -1.0;
+    ends(network_.F[k], i) += 1.0;
+    ends(network_.T[k], i) -= 1.0;
   }
   arma::mat factors = network_.flows(network_.angles(ends));
   for (std::size_t i = 0; i < branches.n_elem; ++i) {

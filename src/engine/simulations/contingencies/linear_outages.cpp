@@ -212,7 +212,7 @@ Reason LinearStep::why_not_linear(const Outage& outage) const {
   const PassiveBranchData& branches = nc_.passive_branch_data;
   for (const auto k : outage.branches) {
     if (!branches.active[k]) continue;
-    if (branches.F[k] == branches.T[k]) return "A switch opens between buses that it has merged";
+    if (branches.is_closed_switch(k)) return "A switch opens between buses that it has merged";
     if (nc_.bus_data.is_dc[branches.F[k]]) return in_dc_grid;
     const ActiveBranchData& taps = nc_.active_branch_data;
     const auto regulated = taps.tap_controlled_buses[k];

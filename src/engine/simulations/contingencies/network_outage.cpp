@@ -18,8 +18,8 @@ arma::mat across(const LinearNetwork& network, const arma::uvec& branches, const
 arma::mat end_powers(const LinearNetwork& network, const arma::uvec& branches) {
   arma::mat A(network.island_of_bus.n_elem, branches.n_elem, arma::fill::zeros);
   for (std::size_t i = 0; i < branches.n_elem; ++i) {
-    A(network.F[branches[i]], i) = 1.0;
-    A(network.T[branches[i]], i) = -1.0;
+    A(network.F[branches[i]], i) += 1.0;
+    A(network.T[branches[i]], i) -= 1.0;
   }
   return A;
 }

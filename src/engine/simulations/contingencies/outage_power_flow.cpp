@@ -84,8 +84,8 @@ bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   if (step_.options.solver_type == SolverType::DC) return false;
   const PassiveBranchData& branches = step_.nc.passive_branch_data;
   const auto changes_buses = [&](arma::uword k) {
-    const bool is_merged = branches.active[k] && branches.F[k] == branches.T[k];
-    return is_merged || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
+    const bool opens = branches.active[k] && branches.is_closed_switch(k);
+    return opens || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
   };
   return outage.units.empty() && std::ranges::none_of(outage.branches, changes_buses);
 }

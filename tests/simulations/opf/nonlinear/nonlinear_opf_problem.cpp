@@ -64,6 +64,18 @@ MultiCircuit grid_with_everything() {
                          .tap_module = 0.97,
                          .tap_phase_control_mode = TapPhaseControl::Pt});
 
+  const auto behind = bus("behind a switch");
+  add(grid, grid.switches, SwitchArgs{.bus_from = b5, .bus_to = behind});
+  add_transformer(grid, {.name = "bypassed",
+                         .bus_from = b5,
+                         .bus_to = behind,
+                         .rate = 50.0,
+                         .r = 0.01,
+                         .x = 0.1,
+                         .b = 0.05,
+                         .tap_module = 1.03,
+                         .tap_phase = 0.02});
+
   add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = b2, .bus_to = b4, .rate = 30.0});
   add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = b1, .bus_to = b5, .pset = 5.0, .dispatchable = false});
   add(grid, grid.dc_lines, DcLineArgs{.bus_from = dc1, .bus_to = dc2, .r = 0.02, .rate = 40.0});

@@ -24,11 +24,9 @@ namespace {
 
 /// Takes what stands at a bus out of service, or ends at one, out of service as well.
 void switch_off_at_dead_buses(NumericalCircuit& nc) {
-  for (BranchParentData* branches :
-       {static_cast<BranchParentData*>(&nc.passive_branch_data), static_cast<BranchParentData*>(&nc.hvdc_data),
-        static_cast<BranchParentData*>(&nc.vsc_data)}) {
-    branches->active = nc.get_joining_elements(*branches);
-  }
+  nc.passive_branch_data.active = nc.get_conducting_branches();
+  nc.hvdc_data.active = nc.get_joining_elements(nc.hvdc_data);
+  nc.vsc_data.active = nc.get_joining_elements(nc.vsc_data);
   const auto switch_off = [&](auto& injections) {
     for (std::size_t i = 0; i < injections.nelm; ++i) {
       const arma::sword bus = injections.bus_idx[i];

@@ -283,11 +283,6 @@ void NonlinearOpfProblem::differentiate(const arma::vec& x, const arma::vec& lam
   derivatives.H = H_.end();
 }
 
-void NonlinearOpfProblem::add_curvature(OpfIndex u, OpfIndex v, double value) {
-  H_.add(u, v, value);
-  if (u != v) H_.add(v, u, value);
-}
-
 void NonlinearOpfProblem::add_to_balance(arma::uword bus, OpfIndex variable, Complex slope) {
   Jg_.add(static_cast<OpfIndex>(bus), variable, slope.real());
   Jg_.add(model_.Q_row[bus], variable, slope.imag());
@@ -320,7 +315,9 @@ void NonlinearOpfProblem::differentiate_branches(const arma::cx_vec& prices, con
       for (std::size_t v = u; v < n; ++v) {
         const double by_limits =
             2.0 * (mu_f * inner_product(d.Sf[u], d.Sf[v]) + mu_t * inner_product(d.St[u], d.St[v]));
-        add_curvature(variable, branch.variables[v], curvature[u][v] + by_limits);
+        const double value = curvature[u][v] + by_limits;
+        H_.add(variable, branch.variables[v], value);
+        if (u != v) H_.add(branch.variables[v], variable, value);
       }
     }
     if (is_limited) {
@@ -347,7 +344,9 @@ void NonlinearOpfProblem::differentiate_given_devices(const arma::cx_vec& prices
     add_to_balance(bus, B, -j * V * V);
     add_to_balance(bus, Vm, -2.0 * j * at_.Bsh[k] * V);
     H_.add(Vm, Vm, -2.0 * at_.Bsh[k] * prices[bus].imag());
-    add_curvature(Vm, B, -2.0 * V * prices[bus].imag());
+    for (const auto& [row, column] : {std::pair(Vm, B), std::pair(B, Vm)}) {
+      H_.add(row, column, -2.0 * V * prices[bus].imag());
+    }
   }
 }
 

@@ -59,7 +59,6 @@ class NonlinearOpfProblem : public NonlinearProgram {
   arma::cx_vec power_balance() const;
   double converter_losses(std::size_t k, double I) const;
 
-  void add_curvature(OpfIndex u, OpfIndex v, double value);
   void add_to_balance(arma::uword bus, OpfIndex variable, Complex slope);
   void differentiate_branches(const arma::cx_vec& prices, const arma::vec& mu);
   void differentiate_given_devices(const arma::cx_vec& prices);
