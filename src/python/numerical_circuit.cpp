@@ -72,9 +72,9 @@ void def_islands(py::class_<Circuit>& cls) {
           [](const Circuit& circuit, Logger& logger, bool ignore_single_node_islands,
              bool consider_hvdc_as_island_links) {
             py::list islands;
-            for (Circuit&& island :
+            for (const Circuit& island :
                  circuit.islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
-              islands.append(py::cast(std::move(island)));
+              islands.append(py::cast(island, py::return_value_policy::copy));
             }
             return islands;
           },

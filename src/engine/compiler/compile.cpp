@@ -69,6 +69,19 @@ void add_up_at_buses(NumericalCircuit& circuit) {
   }
 }
 
+/// What follows from all devices together, once it is known which are in service.
+void complete(NumericalCircuit& circuit, const Compilation& c, Logger& logger) {
+  merge_buses(circuit);
+  circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
+  add_up_at_buses(circuit);
+  // Only now is it known what holds the voltage of each bus.
+  BusData& buses = circuit.bus_data;
+  const BusControl control = find_bus_control(circuit, buses.given_types, &logger);
+  buses.set_points = control.set_points;
+  control.apply_to(buses);
+  if (!c.options.use_stored_guess) set_start_voltages(circuit, control, c.grid, logger);
+}
+
 }  // namespace
 
 Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options)
@@ -114,13 +127,20 @@ StepCompiler::StepCompiler(StepCompiler&& other) noexcept = default;
 StepCompiler::~StepCompiler() = default;
 
 NumericalCircuit StepCompiler::compile(Logger& logger, std::size_t t_idx) {
+  NumericalCircuit circuit;
+  compile(logger, t_idx, circuit);
+  return circuit;
+}
+
+void StepCompiler::compile(Logger& logger, std::size_t t_idx, NumericalCircuit& circuit) {
   const MultiCircuit& grid = compilation_->grid;
   if (t_idx >= std::max<std::size_t>(grid.nt, 1)) {
     throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
   }
   compilation_->fill_records(logger, t_idx);
   load_factor_ = 1.0;
-  return compile_without(logger, {});
+  circuit = compilation_->circuit;
+  complete(circuit, *compilation_, logger);
 }
 
 void StepCompiler::redispatch(const arma::vec& P, const Flags& active, double load_factor) {
@@ -133,7 +153,6 @@ void StepCompiler::redispatch(const arma::vec& P, const Flags& active, double lo
 }
 
 NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const {
-  const MultiCircuit& grid = compilation_->grid;
   NumericalCircuit circuit = compilation_->circuit;
   if (load_factor_ != 1.0) circuit.load_data.S *= load_factor_;
   for (const auto& [position, kind] : devices) {
@@ -143,15 +162,7 @@ NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector
       }
     });
   }
-  circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
-  merge_buses(circuit);
-  add_up_at_buses(circuit);
-  // Only now is it known what holds the voltage of each bus.
-  BusData& buses = circuit.bus_data;
-  const BusControl control = find_bus_control(circuit, buses.given_types, &logger);
-  buses.set_points = control.set_points;
-  control.apply_to(buses);
-  if (!compilation_->options.use_stored_guess) set_start_voltages(circuit, control, grid, logger);
+  complete(circuit, *compilation_, logger);
   return circuit;
 }
 

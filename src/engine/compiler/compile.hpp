@@ -44,6 +44,8 @@ class StepCompiler {
   ~StepCompiler();
 
   NumericalCircuit compile(Logger& logger, std::size_t t_idx);
+  /// The same, written over another circuit, whose memory serves again.
+  void compile(Logger& logger, std::size_t t_idx, NumericalCircuit& circuit);
 
   /// Until the next step is compiled, the generators deliver these powers (MW), those that are not active are out of
   /// service, and the constant power of the loads is scaled. Who was out of service from the beginning stays out.

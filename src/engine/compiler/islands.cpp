@@ -93,6 +93,20 @@ struct IslandPlan {
     });
   }
 
+  /// Whether the one island is the circuit itself, with all that it holds in its place.
+  bool is_whole(const NumericalCircuit& circuit) const {
+    bool has_all = islands.size() == 1;
+    auto inside = elements.begin();
+    for_each_record([&](const auto& record) {
+      const auto& data = circuit.*record.data;
+      has_all = has_all && (inside++)->elements.size() == element_count(data);
+      if constexpr (requires { data.original_idx; }) {
+        for (std::size_t k = 0; has_all && k < data.original_idx.n_elem; ++k) has_all = data.original_idx[k] == k;
+      }
+    });
+    return has_all;
+  }
+
   arma::sword island_of(arma::sword bus) const { return bus < 0 ? no_island : island_of_bus[bus]; }
 
   /// Links, unlike branches, need two buses.
@@ -245,8 +259,12 @@ NumericalCircuit NumericalCircuit::get_island(const arma::uvec& bus_idx, Logger&
 
 namespace {
 
-std::generator<NumericalCircuit> cut_one_by_one(const NumericalCircuit& whole, std::shared_ptr<const IslandPlan> plan,
-                                                Logger& logger) {
+std::generator<const NumericalCircuit&> cut_one_by_one(const NumericalCircuit& whole,
+                                                       std::shared_ptr<const IslandPlan> plan, Logger& logger) {
+  if (plan->is_whole(whole)) {
+    co_yield whole;
+    co_return;
+  }
   const IslandCutter cutter(whole, *plan, logger);
   for (std::size_t i = 0; i < plan->islands.size(); ++i) co_yield cutter.cut(i);
 }
@@ -274,8 +292,8 @@ std::shared_ptr<const IslandPlan> NumericalCircuit::plan_islands(bool ignore_sin
   return plan;
 }
 
-std::generator<NumericalCircuit> NumericalCircuit::islands(Logger& logger, bool ignore_single_node_islands,
-                                                           bool consider_hvdc_as_island_links) const {
+std::generator<const NumericalCircuit&> NumericalCircuit::islands(Logger& logger, bool ignore_single_node_islands,
+                                                                  bool consider_hvdc_as_island_links) const {
   check();
   return cut_one_by_one(*this, plan_islands(ignore_single_node_islands, consider_hvdc_as_island_links), logger);
 }
@@ -283,8 +301,8 @@ std::generator<NumericalCircuit> NumericalCircuit::islands(Logger& logger, bool 
 std::vector<NumericalCircuit> NumericalCircuit::split_into_islands(Logger& logger, bool ignore_single_node_islands,
                                                                    bool consider_hvdc_as_island_links) const {
   std::vector<NumericalCircuit> circuits;
-  for (NumericalCircuit&& island : islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
-    circuits.push_back(std::move(island));
+  for (const NumericalCircuit& island : islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
+    circuits.push_back(island);
   }
   return circuits;
 }

@@ -168,18 +168,29 @@ ConnectivityMatrices NumericalCircuit::get_connectivity_matrices() const {
   return conn;
 }
 
-AdmittanceMatrices NumericalCircuit::get_admittance_matrices() const {
+std::shared_ptr<const AdmittanceMatrices> NumericalCircuit::share_admittance_matrices() const {
   check();
+  const PassiveBranchData& branches = passive_branch_data;
   const Flags conducting = get_conducting_branches();
   const auto& [tap_module, tap_angle] = std::tie(active_branch_data.tap_module, active_branch_data.tap_angle);
   const arma::cx_vec Yshunt = get_yshunt_bus_pu();
-  if (const auto found = structure_ ? structure_->admittances.load() : nullptr) {
-    AdmittanceMatrices matrices = *found;
-    if (matrices.update(passive_branch_data, conducting, tap_module, tap_angle, Yshunt)) return matrices;
+  const auto compute = [&] { return compute_admittances(branches, conducting, tap_module, tap_angle, Yshunt); };
+  if (!structure_) return std::make_shared<const AdmittanceMatrices>(compute());
+
+  std::vector<double> given;
+  given.reserve(11 * branches.nelm + 2 * Yshunt.n_elem);
+  const auto add = [&](const auto&... columns) { (given.insert(given.end(), columns.begin(), columns.end()), ...); };
+  add(branches.F, branches.T, conducting, branches.R, branches.X, branches.G, branches.B, tap_module, tap_angle,
+      branches.virtual_tap_f, branches.virtual_tap_t, arma::vec(arma::real(Yshunt)), arma::vec(arma::imag(Yshunt)));
+  const auto found = structure_->admittances.load();
+  if (found && found->given == given) return {found, &found->matrices};
+  if (found) {
+    auto matrices = std::make_shared<AdmittanceMatrices>(found->matrices);
+    if (matrices->update(branches, conducting, tap_module, tap_angle, Yshunt)) return matrices;
   }
-  AdmittanceMatrices matrices = compute_admittances(passive_branch_data, conducting, tap_module, tap_angle, Yshunt);
-  if (structure_) structure_->admittances.store(std::make_shared<const AdmittanceMatrices>(matrices));
-  return matrices;
+  const auto known = std::make_shared<const KnownAdmittances>(std::move(given), compute());
+  structure_->admittances.store(known);
+  return {known, &known->matrices};
 }
 
 SeriesAdmittanceMatrices NumericalCircuit::get_series_admittances(

@@ -40,9 +40,15 @@ struct NoLoadVoltages;
 template <typename T>
 using Found = std::atomic<std::shared_ptr<const T>>;
 
+/// Matrices, with the values of branches and shunts that they follow from.
+struct KnownAdmittances {
+  std::vector<double> given;
+  AdmittanceMatrices matrices;
+};
+
 /// What the circuits of an island share, or those of a whole grid.
 struct IslandStructure {
-  Found<AdmittanceMatrices> admittances;
+  Found<KnownAdmittances> admittances;
   Found<JacobianPattern> jacobian;
   Found<NoLoadVoltages> no_load_voltages;
 };
@@ -139,7 +145,9 @@ struct NumericalCircuit {
 
   // Matrices of the branches that conduct.
   ConnectivityMatrices get_connectivity_matrices() const;
-  AdmittanceMatrices get_admittance_matrices() const;
+  AdmittanceMatrices get_admittance_matrices() const { return *share_admittance_matrices(); }
+  /// Those of an earlier step, where its branches and shunts had the same values.
+  std::shared_ptr<const AdmittanceMatrices> share_admittance_matrices() const;
   SeriesAdmittanceMatrices get_series_admittances(const std::optional<ConnectivityMatrices>& conn = {}) const;
   FastDecoupledAdmittanceMatrices get_fast_decoupled_admittances(
       const std::optional<ConnectivityMatrices>& conn = {}) const;
@@ -161,10 +169,10 @@ struct NumericalCircuit {
   /// One circuit for each set of connected buses.
   std::vector<NumericalCircuit> split_into_islands(Logger& logger, bool ignore_single_node_islands,
                                                    bool consider_hvdc_as_island_links) const;
-  /// The same circuits one by one, for this circuit's lifetime. A grid may hold thousands of dead buses, whose
-  /// circuits would fill hundreds of megabytes together.
-  std::generator<NumericalCircuit> islands(Logger& logger, bool ignore_single_node_islands,
-                                           bool consider_hvdc_as_island_links) const;
+  /// The same circuits one by one, for this circuit's lifetime; it stands for itself where it is one island. A grid may
+  /// hold thousands of dead buses, whose circuits would fill hundreds of megabytes together.
+  std::generator<const NumericalCircuit&> islands(Logger& logger, bool ignore_single_node_islands,
+                                                  bool consider_hvdc_as_island_links) const;
 
   /// Switches and scales devices, or takes that back. Gives the change of the power injected at each bus, in MW.
   arma::vec set_contingencies_status(const std::vector<std::shared_ptr<Contingency>>& contingencies, bool revert);

@@ -72,9 +72,9 @@ void OutagePowerFlow::cut_islands() {
   constexpr std::size_t few = 100;
   islands_.emplace();
   Logger known;
-  for (NumericalCircuit&& island : step_.nc.islands(known, step_.options.ignore_single_node_islands, false)) {
+  for (const NumericalCircuit& island : step_.nc.islands(known, step_.options.ignore_single_node_islands, false)) {
     if (islands_->size() == few) return islands_->clear();
-    islands_->push_back(std::move(island));
+    islands_->push_back(island);
   }
 }
 

@@ -59,6 +59,7 @@ arma::cx_vec existing_solution(const MultiCircuit& grid, std::size_t t) {
 struct Worker {
   StepCompiler compiler;
   LuMemory factors;
+  NumericalCircuit circuit;
 };
 
 }  // namespace
@@ -69,14 +70,15 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
-  Pool<Worker> workers([&] { return Worker{StepCompiler(grid, compile_options_for(options)), {}}; });
+  Pool<Worker> workers([&] { return Worker{StepCompiler(grid, compile_options_for(options)), {}, {}}; });
   StepLogs logs(logger);
   ProgressBar progress(steps.size());
   const auto solve_step = [&](std::size_t i) {
     workers.lend([&](Worker& worker) {
       const LuMemory::Use use(worker.factors);
       Logger log;
-      const NumericalCircuit nc = worker.compiler.compile(log, steps[i]);
+      const NumericalCircuit& nc = worker.circuit;
+      worker.compiler.compile(log, steps[i], worker.circuit);
       std::optional<arma::cx_vec> V_guess;
       if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, steps[i]));
       const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);

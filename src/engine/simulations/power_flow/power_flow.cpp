@@ -103,7 +103,7 @@ std::vector<BusMode> types_with_one_reference(const NumericalCircuit& island, co
 NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_devices,
                                      const arma::uvec& grid_positions, const PowerFlowOptions& options, arma::cx_vec V0,
                                      arma::cx_vec S, const LinkEnds& links, arma::vec similar_Vm, Logger& logger) {
-  const auto admittances = std::make_shared<const AdmittanceMatrices>(island.get_admittance_matrices());
+  const auto admittances = island.share_admittance_matrices();
   auto types = with_devices ? types_with_references(island, *admittances, arma::real(S), is_linear(options.solver_type),
                                                     V0, logger)
                             : types_with_one_reference(island, arma::real(S), V0, logger);
