@@ -447,6 +447,20 @@ TEST_CASE("a cable beside a closed switch charges its bus, and a bypassed regula
   }
 }
 
+TEST_CASE("an HVDC line beside a closed switch loses what it does anywhere") {
+  MultiCircuit grid = feeder();
+  const auto behind = add_bus(grid, {.name = "behind"});
+  HvdcLineArgs line{.bus_from = grid.buses[1], .bus_to = behind, .rate = 50.0, .pset = 20.0, .r = 0.05};
+  line.control_mode = HvdcControlType::type_0_free;
+  line.angle_droop = 2.0;
+  add(grid, grid.hvdc_lines, line);
+  add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = behind});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(results.Sf_hvdc[0].real() == doctest::Approx(20.0));
+  CHECK(results.Sf[0].real() == doctest::Approx(0.05 * 2.0 * 2.0));  // 20 MW at 10 kV are 2 kA
+}
+
 TEST_CASE("a part of a grid is solved as a grid of its own") {
   MultiCircuit grid = feeder();
   for (const double P : {0.0, 30.0}) {

@@ -23,7 +23,11 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger
     : has_stations(circuit.hvdc_data.nelm), joining(circuit.hvdc_data.nelm) {
   const arma::uword nbus = circuit.bus_data.nbus;
   HvdcData lines = circuit.hvdc_data;
-  lines.active = circuit.get_joining_elements(lines);
+  const auto is_live = [&](arma::sword bus) { return bus >= 0 && circuit.bus_data.active(bus) != 0; };
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    has_stations[k] = lines.active[k] && is_live(lines.F[k]) && is_live(lines.T[k]);
+  }
+  lines.active = has_stations;
   if (lines.nelm > 0) {
     const Bits fed = find_fed_buses(circuit);
     for (std::size_t k = 0; k < lines.nelm; ++k) {
@@ -33,16 +37,15 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger
     }
   }
   for (std::size_t k = 0; k < lines.nelm; ++k) {
-    if (!follow_angles || !follows_angles(lines, k)) continue;
+    // Between two ends of one bus there is no angle to follow.
+    if (!follow_angles || !follows_angles(lines, k) || lines.F[k] == lines.T[k]) continue;
     joining[k] = 1;
     lines.active[k] = 0;
   }
   injections = compute_hvdc_injections(lines, arma::zeros(nbus), circuit.Sbase);
   ends = {injections.Pbus, arma::zeros(nbus), arma::zeros(nbus)};
 
-  const auto is_live = [&](arma::sword bus) { return bus >= 0 && circuit.bus_data.active(bus) != 0; };
   for (std::size_t k = 0; k < lines.nelm; ++k) {
-    has_stations[k] = circuit.hvdc_data.active[k] && is_live(lines.F[k]) && is_live(lines.T[k]);
     if (!has_stations[k]) continue;
     ends.Qmin(lines.F[k]) += lines.Qmin_f[k] / circuit.Sbase;
     ends.Qmax(lines.F[k]) += lines.Qmax_f[k] / circuit.Sbase;
