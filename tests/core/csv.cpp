@@ -90,6 +90,7 @@ TEST_CASE("results become the entries of an archive") {
   REQUIRE(entries.size() == std::size(expected));
   for (std::size_t i = 0; i < entries.size(); ++i) {
     CHECK(entries[i].name == expected[i].first);
+    CHECK(entries[i].parts.size() == 1);  // each part may start a thread
     CHECK(whole_text(entries[i]) == expected[i].second);
   }
 }

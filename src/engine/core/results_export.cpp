@@ -20,13 +20,16 @@ void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const a
     rethrow_with_note("in the series " + name);
   }
   ZipEntry& entry = entries.emplace_back("results/" + name + ".csv");
-  entry.parts.push_back([&] { return make_csv_header("time", devices); });
-  constexpr arma::uword values_per_part = 1 << 14;  // a few milliseconds of work
-  const arma::uword steps = std::max<arma::uword>(1, values_per_part / devices.size());
-  for (arma::uword first = 0; first < time.n_elem; first += steps) {
-    const arma::span part_of_time(first, std::min(first + steps, time.n_elem) - 1);
-    entry.parts.push_back([&, part, part_of_time] {
-      return make_csv_rows(time(part_of_time), part(values.cols(part_of_time.a, part_of_time.b)).t());
+  constexpr arma::uword values_per_part = 1 << 14;  // a few milliseconds of work, which are worth a thread
+  const arma::uword lines_per_part = std::max<arma::uword>(1, values_per_part / devices.size());
+  const arma::uword lines = 1 + time.n_elem;  // the header is the first
+  for (arma::uword first = 0; first < lines; first += lines_per_part) {
+    entry.parts.push_back([&, part, first, end = std::min(first + lines_per_part, lines)] {
+      std::string text = first == 0 ? make_csv_header("time", devices) : "";
+      const arma::uword first_row = std::max<arma::uword>(first, 1);
+      if (first_row == end) return text;
+      const arma::span steps(first_row - 1, end - 2);
+      return text + make_csv_rows(time(steps), part(values.cols(steps.a, steps.b)).t());
     });
   }
 }
