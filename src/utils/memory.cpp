@@ -76,8 +76,8 @@ double usable_memory() {
 void require_memory(double bytes) {
   const double usable = usable_memory();
   if (bytes <= usable) return;
-  throw TooLittleMemory(std::format("The results need {:.1f} GB of memory, and this process can have {:.1f} GB",
-                                    bytes / 1e9, usable / 1e9));
+  throw TooLittleMemory(
+      std::format("This needs {:.1f} GB of memory, and this process can have {:.1f} GB", bytes / 1e9, usable / 1e9));
 }
 
 }  // namespace zelk

@@ -76,6 +76,15 @@ def test_an_archive_beyond_the_memory_is_a_memory_error(tmp_path):
         resource.setrlimit(resource.RLIMIT_AS, limits)
 
 
+def test_a_document_beyond_the_machine_is_refused_before_it_is_unpacked(tmp_path):
+    file = tmp_path / "grid.tarnwick"
+    with zipfile.ZipFile(file, "w") as archive:
+        archive.writestr("model_data/bus.model", "[]")
+        archive.infolist()[0].file_size = 10**15  # as the archive states it
+    with pytest.raises(MemoryError, match=r"This needs 1000000.0 GB of memory"):
+        pz.read_file(str(file))
+
+
 def test_progress_is_shown_on_demand(read, capfd):
     read({"bus": []})
     assert capfd.readouterr().out == ""

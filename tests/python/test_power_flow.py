@@ -71,7 +71,7 @@ def test_steps_that_do_not_exist_raise_and_the_interpreter_lives():
 
 
 def test_too_little_memory_is_a_memory_error():
-    with pytest.raises(MemoryError, match=r"The results need \d+\.\d GB of memory, and this process can have \d+\.\d GB"):
+    with pytest.raises(MemoryError, match=r"This needs \d+\.\d GB of memory, and this process can have \d+\.\d GB"):
         pz.PowerFlowResults(10**9, 0, 0, 0, 0, 0, 0, time_array=np.arange(8760.0))
 
     results = pz.PowerFlowResults(10**6, 0, 0, 0, 0, 0, 0, time_array=np.arange(50.0))

@@ -16,6 +16,7 @@
 #include "engine/core/interrupt.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/text.hpp"
+#include "utils/memory.hpp"
 
 namespace zelk {
 
@@ -54,12 +55,16 @@ std::optional<std::string> extract(const ZipArchive& archive, const std::string&
       zip_fopen_index(archive.get(), static_cast<zip_uint64_t>(index), 0));
   if (!file) return std::nullopt;
 
-  // The size that the archive states is not believed: the text grows with what there is.
+  // The size that the archive states may be wrong. It is a reason to refuse an entry, but none to take memory: the text
+  // grows with what there is.
+  zip_stat_t entry;
+  if (zip_stat_index(archive.get(), static_cast<zip_uint64_t>(index), 0, &entry) != 0) return std::nullopt;
   std::string text;
   std::array<char, 1 << 16> block;
   zip_int64_t read = 0;
   while ((read = zip_fread(file.get(), block.data(), block.size())) > 0) {
     check_interrupt();
+    require_memory(static_cast<double>(std::max(entry.size, text.size())));
     text.append(block.data(), static_cast<std::size_t>(read));
   }
   if (read < 0) return std::nullopt;
@@ -77,6 +82,9 @@ std::optional<std::string> read_zip_entry(const ZipArchive& archive, const std::
 std::optional<JsonDocument> read_zip_json(const ZipArchive& archive, const std::string& name) {
   std::optional<std::string> text = read_zip_entry(archive, name);
   if (!text) return std::nullopt;
+  // A value of the document takes 16 bytes, and as few as two of the text.
+  const auto values = static_cast<double>(std::ranges::count(*text, ','));
+  require_memory(static_cast<double>(text->size()) + values * sizeof(JsonValue));
   auto document = parse_json(valid_utf8(std::move(*text)));
   if (!document) {
     std::cerr << "Error " << document.error() << " @" << name << '\n';
