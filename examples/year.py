@@ -28,9 +28,9 @@ def read():
     return grid
 
 
-def solve(grid, hours):
+def solve(hours):
     """What is kept of these hours: a row for each."""
-    results = pz.multi_island_pf(grid, n_threads=get_worker().state.nthreads, time_indices=hours)
+    results = pz.multi_island_pf(read(), n_threads=get_worker().state.nthreads, time_indices=hours)
     return {
         "solved": results.converged_values[hours] != 0,
         "voltage": abs(results.voltage[hours]),
@@ -40,12 +40,11 @@ def solve(grid, hours):
 
 
 def solve_year(client):
-    """The grid stays with the worker that reads it; only hours and results travel."""
+    """Each worker reads the grid; only hours and results travel. Where a worker ends, the others take its hours."""
     workers = client.nthreads()
     parts = []
     for worker, hours in zip(workers, np.array_split(np.arange(HOURS), len(workers))):
-        grid = client.submit(read, workers=worker, pure=False)
-        parts.append(client.submit(solve, grid, hours, workers=worker))
+        parts.append(client.submit(solve, hours, workers=worker, allow_other_workers=True))
     parts = client.gather(parts)
     return {name: np.concatenate([part[name] for part in parts]) for name in parts[0]}
 
