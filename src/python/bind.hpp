@@ -17,7 +17,6 @@
 #include <utility>
 #include <vector>
 
-#include "engine/core/logger.hpp"
 #include "engine/core/profile.hpp"
 
 namespace py = pybind11;
@@ -47,6 +46,17 @@ struct type_caster<std::vector<std::array<double, n>>>
   static constexpr auto name = io_name("numpy.typing.ArrayLike", "list[list[float]]");
 };
 
+/// Whoever assigns numbers to a series is told what to write instead.
+template <typename T>
+struct type_caster<zelk::Profile<T>> : type_caster_base<zelk::Profile<T>> {
+  bool load(handle source, bool convert) {
+    if (!source.is_none() && type_caster_base<zelk::Profile<T>>::load(source, convert)) return true;
+    throw type_error(
+        "A series takes its values by fill(value), the same for all steps, or init_dense(values). Assign it afterwards "
+        "where the property gives a copy, as Pmax does");
+  }
+};
+
 }  // namespace pybind11::detail
 
 namespace zelk {
@@ -71,9 +81,6 @@ template <typename Value>
 py::class_<Value> declared_value() {
   return py::reinterpret_borrow<py::class_<Value>>(py::type::of<Value>());
 }
-
-/// The default of every function that logs: one object, which keeps what the calls without a logger tell.
-inline py::arg_v shared_logger() { return {"logger", py::type::of<Logger>()(), "Logger()"}; }
 
 /// A constructor argument: a member of the class's aggregate of arguments.
 template <typename Args, typename Member, bool is_required>

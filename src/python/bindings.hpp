@@ -45,6 +45,6 @@ void bind_curtailment(pybind11::module_& m);
 void bind_clearing_model(pybind11::module_& m);
 // These look through all that is bound.
 void name_properties(pybind11::module_& m);
-void refuse_uninitialised_objects(pybind11::module_& m);
+void guard_calls(pybind11::module_& m);
 
 }  // namespace zelk

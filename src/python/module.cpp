@@ -45,5 +45,5 @@ to wait for in a process of its own.)";
   zelk::bind_curtailment(m);
   zelk::bind_clearing_model(m);
   zelk::name_properties(m);
-  zelk::refuse_uninitialised_objects(m);
+  zelk::guard_calls(m);
 }

@@ -69,16 +69,17 @@ void def_islands(py::class_<Circuit>& cls) {
            "Get the circuit of the given buses, with the elements in service between and at them.")
       .def(
           "split_into_islands",
-          [](const Circuit& circuit, Logger& logger, bool ignore_single_node_islands,
+          [](const Circuit& circuit, Logger* logger, bool ignore_single_node_islands,
              bool consider_hvdc_as_island_links) {
+            Logger unread;
             py::list islands;
-            for (const Circuit& island :
-                 circuit.islands(logger, ignore_single_node_islands, consider_hvdc_as_island_links)) {
+            for (const Circuit& island : circuit.islands(logger ? *logger : unread, ignore_single_node_islands,
+                                                         consider_hvdc_as_island_links)) {
               islands.append(py::cast(island, py::return_value_policy::copy));
             }
             return islands;
           },
-          shared_logger(), py::arg("ignore_single_node_islands") = true,
+          py::arg("logger") = py::none(), py::arg("ignore_single_node_islands") = true,
           py::arg("consider_hvdc_as_island_links") = false, "Get a circuit for each set of connected buses.");
 }
 
@@ -157,10 +158,11 @@ void bind_numerical_circuit(py::module_& m) {
 
   m.def(
       "compile",
-      [](const MultiCircuit& grid, Logger& logger, std::size_t t_idx, bool use_stored_guess,
+      [](const MultiCircuit& grid, Logger* logger, std::size_t t_idx, bool use_stored_guess,
          bool control_remote_voltage, bool apply_temperature, BranchImpedanceMode branch_tolerance_mode,
          bool control_taps_modules, bool control_taps_phase, bool fill_three_phase) {
-        return compile(grid, logger, t_idx,
+        Logger unread;
+        return compile(grid, logger ? *logger : unread, t_idx,
                        {.use_stored_guess = use_stored_guess,
                         .control_remote_voltage = control_remote_voltage,
                         .apply_temperature = apply_temperature,
@@ -169,7 +171,7 @@ void bind_numerical_circuit(py::module_& m) {
                         .control_taps_phase = control_taps_phase,
                         .fill_three_phase = fill_three_phase});
       },
-      py::arg("grid"), shared_logger(), py::arg("t_idx") = 0, py::arg("use_stored_guess") = false,
+      py::arg("grid"), py::arg("logger") = py::none(), py::arg("t_idx") = 0, py::arg("use_stored_guess") = false,
       py::arg("control_remote_voltage") = true, py::arg("apply_temperature") = false,
       py::arg("branch_tolerance_mode") = BranchImpedanceMode::Specified, py::arg("control_taps_modules") = true,
       py::arg("control_taps_phase") = true, py::arg("fill_three_phase") = false,

@@ -1,4 +1,5 @@
 import gc
+from pathlib import Path
 
 import numpy as np
 import pytest
@@ -123,7 +124,23 @@ def test_steps_beyond_the_grid_do_not_compile():
     with pytest.raises(IndexError):
         pz.compile(ring(2), t_idx=2)
     with pytest.raises(TypeError):
-        pz.compile(ring(), None)
+        pz.compile(ring(), 1)  # a step, where the logger belongs
+
+
+def test_what_is_logged_without_a_logger_takes_no_memory():
+    grid = ring()
+    for _ in range(1000):
+        grid.add_load(pz.Load(nt=1))  # without a bus, which the log tells
+
+    def resident_megabytes():
+        return int(Path("/proc/self/statm").read_text().split()[1]) * 4096 / 2**20
+
+    for _ in range(5):
+        pz.compile(grid)
+    before = resident_megabytes()
+    for _ in range(50):
+        pz.compile(grid)
+    assert resident_megabytes() - before < 5
 
 
 def test_a_circuit_falls_apart_into_islands(circuit):

@@ -1,3 +1,4 @@
+import copy
 import gc
 import pickle
 import subprocess
@@ -27,6 +28,7 @@ def test_enumerations_are_classes_of_members():
     assert pz.SolverType.Linear == pz.SolverType.DC and pz.SolverType.Linear.name == "DC"
     assert len(pz.SolverType.__members__) == 26
     assert {pz.BusMode.PV: "kept"}[pickle.loads(pickle.dumps(pz.BusMode.PV))] == "kept"
+    assert copy.deepcopy([pz.BusMode.PV]) == [pz.BusMode.PV]
     assert repr(pz.TapModuleControl.fixed) == "<TapModuleControl.fixed: 0>"
     assert not hasattr(pz, "PQ")
 
@@ -60,7 +62,9 @@ def test_a_logger_tells_what_happened():
 
 
 def test_errors_name_the_property():
-    with pytest.raises(TypeError, match=r"^P\(\): "):
+    with pytest.raises(TypeError, match=r"^Vnom\(\): "):
+        pz.Bus().Vnom = "20 kV"
+    with pytest.raises(TypeError, match=r"fill\(value\)"):
         pz.Load(nt=1).P = 5.0
     with pytest.raises(AttributeError, match="'time_array'"):
         pz.MultiCircuit().time_array = [0.0]
@@ -88,6 +92,32 @@ def test_results_keep_their_own_time_axis():
     assert 0 <= results.elapsed < 1
     with pytest.raises(AttributeError):
         results.name = "other"
+
+
+class Skips(pz.Battery):
+    """Calls the constructor of a class further up."""
+
+    def __init__(self):
+        pz.Generator.__init__(self, nt=1)
+
+
+@pytest.mark.parametrize(
+    "misuse, message",
+    [
+        (lambda: pickle.dumps(pz.Bus(), 0), "cannot pickle"),
+        (pz.Bus().__reduce__, "cannot pickle"),
+        (pz.Bus.__mro__[-2], "cannot pickle"),
+        (Skips, r"super\(\).__init__"),
+        (lambda: pz.Transformer2W.get_from_to_nominal_voltages(None), "None"),
+        (lambda: pz.TapChanger.tap_position.fget(None), "None"),
+        (lambda: pz.Load(nt=1, power=5), "has no argument 'power'"),
+        (lambda: pz.read_file("x.m", log=None), "has no argument 'log'"),
+        (lambda: pz.Load(P=5), "needs the argument 'nt'"),
+    ],
+)
+def test_calls_that_cannot_be_meant_are_answered(misuse, message):
+    with pytest.raises(TypeError, match=message):
+        misuse()
 
 
 def test_options_are_devices_of_their_own_kind():
