@@ -125,7 +125,8 @@ void declare_branches(py::module_& m) {
 
 R, X and B are those of the whole line, both ends together, per unit on the grid's `Sbase` and the buses' nominal
 voltage. With `Zbase = Vnom**2 / Sbase` (kV, MVA), `R = ohm_per_km * km / Zbase` and `B = 1e-6 * uS_per_km * km * Zbase`.
-The rating is in MVA. Without `R0` and `X0` the phases of a three-phase power flow don't influence each other.
+The rating is in MVA. Without `R0` and `X0` the phases of a three-phase power flow don't influence each other. Lines count
+as transposed there: on a feeder that isn't, the voltages of the phases may differ by some per cent.
 
 `length`, the fault data and the line types are only stored. `UndergroundLineType.get_values` and
 `SequenceLineType.get_values` compute R, X, B and the rating from them.)");
@@ -150,8 +151,14 @@ stored.)");
   declare<Transformer2W, ControllableBranchParent>(m, "Transformer2W", R"(Transformer with two windings.
 
 R, X, G and B are per unit on the grid's `Sbase`, tap angles in rad, the rating in MVA. The rated voltages `HV` and `LV`
-(kV) give the taps that follow from the buses' nominal voltages. The rest of the nameplate and the type are only stored.
-With Sn in MVA, losses in kW, I0 and Vsc in percent, these are the values that belong to it::
+(kV) give the taps that follow from the buses' nominal voltages. Where these are equal, `HV` belongs to the to end.
+
+Three-phase power flows alone know the connections of the windings. Between a star and a delta the to end lags by 30°: from
+the high-voltage bus to the low-voltage one that is the vector group 1. For 7 give a `tap_phase` of π, for 11 let the
+transformer begin at the low-voltage bus, for 5 do both.
+
+The rest of the nameplate and the type are only stored. With Sn in MVA, losses in kW, I0 and Vsc in percent, these are the
+values that belong to it::
 
     R = Pcu / 1000 / Sn * Sbase / Sn          X = sqrt((Vsc / 100 * Sbase / Sn)**2 - R**2)
     G = Pfe / 1000 / Sbase                    B = -sqrt((I0 / 100 * Sn / Sbase)**2 - G**2))");
@@ -191,7 +198,8 @@ void declare_injections(py::module_& m) {
 
 All are in MW and MVAr, currents and admittances at a voltage of 1 per unit: at the voltage V the load draws
 `P + Ir V + G V**2` MW and `Q - Ii V - B V**2` MVAr. P1, P2, P3 and their fellows are the shares of the phases A, B and C,
-which three-phase circuits read; where all are 0, each phase has a third of the whole.)");
+which three-phase power flows alone read; where all are 0, each phase has a third of the whole. All other studies need the
+whole: without `P` the load is none to them.)");
   declare<StaticGenerator, LoadParent>(m, "StaticGenerator",
                                        "Generation of a given power: it feeds in `P` MW and `Q` MVAr.");
   declare<ExternalGrid, LoadParent>(m, "ExternalGrid", R"(Equivalent of a neighbouring grid.

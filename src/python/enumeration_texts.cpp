@@ -205,7 +205,9 @@ const std::map<std::string_view, EnumerationText>& texts() {
         {
             {"GroundedStar", "Star with its centre on the ground."},
             {"NeutralStar", "Star with its centre on the neutral conductor: taken for grounded."},
-            {"Delta", "Between the phases. With a star at the other end, the to end lags by 30°."},
+            {"Delta",
+             "Between the phases. With a star at the other end, the to end lags by 30°: `Transformer2W` tells "
+             "how to enter other vector groups."},
             {"ZigZag", "Not supported: both windings are taken for grounded stars."},
         }}},
       {"ShuntConnectionType",

@@ -26,14 +26,15 @@ void def_read_only_list(AssetsClass& cls, const char* name, DeviceList<T> Assets
 }
 
 template <typename T>
-void def_list(AssetsClass& cls, const char* name, DeviceList<T> Assets::* list, const std::string& word) {
+void def_list(AssetsClass& cls, const char* name, DeviceList<T> Assets::* list, const std::string& singular,
+              const std::string& word) {
   const auto write = [list, name](Assets& assets, DeviceList<T> devices) {
     if (std::ranges::contains(devices, nullptr)) throw py::type_error(std::string(name) + " cannot hold None");
     assets.*list = std::move(devices);
   };
   cls.def_property(
       name, [list](const Assets& assets) { return assets.*list; }, write,
-      ("Sequence of " + word + " objects.").c_str());
+      ("Sequence of " + word + " objects.\n\nThe list is a copy: `add_" + singular + "` adds to the grid.").c_str());
 }
 
 template <typename T>
@@ -71,7 +72,7 @@ A list that is read is a copy: take it out of loops. Add devices with the method
 
 In seconds. They can't be set: a grid made in Python has an hour each, from 0 on; one from an archive has the Unix times
 of its file.)");
-#define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, word_for(#Class));
+#define KIND(list, Class, singular, words) def_list(cls, #list, &Assets::list, #singular, word_for(#Class));
 #define FLUID_KIND(list, Class, singular, words) def_read_only_list(cls, #list, &Assets::list, word_for(#Class));
 #include "engine/grid/device_kinds.def"
 

@@ -186,7 +186,8 @@ The arrays have a row for each time step of the grid and a column for each devic
                     "What a MWh generated costs on average, load shedding included.");
   def_system_series(cls, "system_total_energy_cost", &R::system_total_energy_cost,
                     "What generators and load shedding cost (per hour). Investments and overloads come on top.");
-  cls.def_readwrite("converged", &R::converged, "1 where a time step has an optimal dispatch.")
+  cls.def_readwrite("converged", &R::converged,
+                    "1 where a time step has an optimal dispatch. 0 also for steps that nobody asked for.")
       .def_readwrite("rates", &R::rates, "Room for the rating of each branch (MVA). No study fills it.")
       .def_readwrite("contingency_rates", &R::contingency_rates, "The same for its rating in contingencies.")
       .def_readwrite("contingency_flows_list", &R::contingency_flows_list,

@@ -130,7 +130,8 @@ The arrays have a row for each time step of the grid and a column for each devic
   def_empty_results(cls, py::arg("time_array"), py::arg("clustering_results") = py::none());
 
   cls.def_readonly("error_values", &R::error_values, "Largest power mismatch of each time step (pu).")
-      .def_readonly("converged_values", &R::converged_values, "1 for each time step that is solved.")
+      .def_readonly("converged_values", &R::converged_values,
+                    "1 for each time step that is solved. 0 also for steps that nobody asked for.")
       .def_property_readonly("converged", &R::converged,
                              "Whether every time step that was asked for is solved. Islands without a slack bus don't "
                              "count: their voltages are 0, and `logger` names them.")

@@ -11,8 +11,10 @@ namespace {
 
 void bind_transformer_2w() {
   auto cls = declared<Transformer2W>();
-  cls.def_readwrite("HV", &Transformer2W::HV,
-                    "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus.")
+  cls.def_readwrite(
+         "HV", &Transformer2W::HV,
+         "Rated voltage of the high-voltage winding (kV). 0: the nominal voltage of its bus. Between buses of equal "
+         "nominal voltage it belongs to the to end.")
       .def_readwrite("LV", &Transformer2W::LV,
                      "Rated voltage of the low-voltage winding (kV). 0: the nominal voltage of its bus.")
       .def_readwrite("nominal_power", &Transformer2W::nominal_power,

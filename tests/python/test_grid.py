@@ -87,7 +87,9 @@ def test_every_kind_has_its_operations():
     changeable = [name for name in lists if not name.startswith("fluid_")]
     for verb, methods in {"add_": 1, "delete_": 2}.items():
         assert sum(name.startswith(verb) for name in vars(pz.Assets)) == methods * len(changeable) > 0
-    assert pz.Assets.transformer_3ws.__doc__ == "Sequence of Transformer3w objects."
+    assert pz.Assets.transformer_3ws.__doc__ == (
+        "Sequence of Transformer3w objects.\n\nThe list is a copy: `add_transformer_3w` adds to the grid."
+    )
     assert pz.Assets.delete_area_at.__doc__.endswith(
         "Remove a(n) Area by its positional index.\n\nParameters\n----------\nindex : int\n"
         "    Zero-based position of the element to delete.\n"
