@@ -67,10 +67,13 @@ double memory_limit(const std::filesystem::path& root) {
 }
 
 double usable_memory() {
-  struct sysinfo machine;
-  if (sysinfo(&machine) != 0) return std::numeric_limits<double>::infinity();
-  static const double limit = memory_limit();  // to read it takes longer than a small power flow
-  return std::min(double(machine.totalram) * machine.mem_unit, limit) + double(machine.totalswap) * machine.mem_unit;
+  static const double usable = [] {  // to find it out takes longer than a small power flow
+    struct sysinfo machine;
+    if (sysinfo(&machine) != 0) return std::numeric_limits<double>::infinity();
+    const double unit = machine.mem_unit;
+    return std::min(double(machine.totalram) * unit, memory_limit()) + double(machine.totalswap) * unit;
+  }();
+  return usable;
 }
 
 void require_memory(double bytes) {
