@@ -141,3 +141,20 @@ def test_phases_are_solved_one_by_one():
     np.testing.assert_array_equal(pz.multi_island_pf_nc_3ph(pz.compile(grid, t_idx=1, fill_three_phase=True)).V, results.V)
     with pytest.raises(IndexError):
         pz.power_flow_3ph(grid, t_idx=2)
+
+
+@pytest.mark.parametrize("group", [1, 5, 7, 11])
+@pytest.mark.parametrize("high, low", [("Delta", "GroundedStar"), ("GroundedStar", "Delta")])
+def test_vector_groups_are_entered_as_the_help_tells(group, high, low):
+    """The number of a group is the hour to which the low voltage points when the high one points to twelve."""
+    grid = pz.MultiCircuit(Sbase=1)
+    ends = [(pz.Bus(Vnom=20, is_slack=True), high), (pz.Bus(Vnom=0.4), low)]
+    for bus, _ in ends:
+        grid.add_bus(bus)
+    grid.add_load(pz.Load(nt=1, bus=ends[1][0], P=0.01))
+    (begin, conn_f), (end, conn_t) = reversed(ends) if group in (5, 11) else ends
+    transformer = pz.Transformer2W(nt=1, bus_from=begin, bus_to=end, x=0.01, tap_phase=np.pi * (group in (5, 7)))
+    transformer.conn_f, transformer.conn_t = getattr(pz.WindingType, conn_f), getattr(pz.WindingType, conn_t)
+    grid.add_transformer(transformer)
+    voltage = pz.power_flow_3ph(grid).V.reshape(-1, 4)[:, 1:]
+    assert np.degrees(np.angle(voltage[0] / voltage[1])) % 360 == pytest.approx(30 * group, abs=0.1)
