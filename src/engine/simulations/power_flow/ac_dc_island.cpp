@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/compiler/bus_types.hpp"
-#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
+#include "engine/simulations/power_flow/remote_regulation.hpp"
 
 namespace zelk {
 
@@ -106,11 +106,8 @@ class References {
   }
 
   bool find_in_ac_area(const arma::uvec& area) {
-    std::optional<arma::uword> strongest;
-    for (const auto bus : area) {
-      if (is_slack(bus) || holds_angle_[bus]) return true;
-      if (sources_[bus] && (!strongest || P_(bus) > std::max(P_(*strongest), 0.0))) strongest = bus;
-    }
+    if (std::ranges::any_of(area, [&](arma::uword bus) { return is_slack(bus) || holds_angle_[bus]; })) return true;
+    const auto strongest = strongest_source(area, sources_, P_);
     if (!strongest)
       return refuse("Not solved: neither a slack bus nor a converter sets the voltage angle of the AC area of", area);
     given_[*strongest] = BusMode::Slack;

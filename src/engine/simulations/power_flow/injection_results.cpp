@@ -12,8 +12,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <format>
+#include <utility>
 
-#include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
@@ -73,11 +74,11 @@ arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFl
          arma::square(Vm) % arma::conj(loads.get_admittance_injections_per_bus());
 }
 
-/// The machines of one family. Only generators have a droop.
-void run_machines(const GeneratorData& machines, bool have_droop, Buses& buses, arma::vec& p, arma::vec& q) {
+/// The machines of one family. Those that hold no voltage deliver the `q` that they are set to.
+void run_machines(const GeneratorData& machines, Buses& buses, arma::vec& p, arma::vec& q) {
   p.zeros(machines.nelm);
-  q.zeros(machines.nelm);
   for (std::size_t i = 0; i < machines.nelm; ++i) {
+    const double set_point = std::exchange(q[i], 0.0);
     if (!machines.active[i] || !buses.are_live(machines.bus_idx[i])) continue;
     const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
     p[i] = machines.p[i] + buses.settled.slack_per_installed_power[bus] * machines.installed_p[i];
@@ -93,10 +94,7 @@ void run_machines(const GeneratorData& machines, bool have_droop, Buses& buses, 
       buses.reactive.push_back({bus, {machines.qmin[i], machines.qmax[i]}, &q[i]});
       continue;
     }
-    q[i] = have_droop && machines.control_mode[i] == GeneratorControlMode::QVDroop
-               ? droop_reactive_power(machines.v[i] - buses.Vm[bus], machines.k_droop[i], machines.dead_band[i],
-                                      machines.qmin[i], machines.qmax[i])
-               : machines.q[i];
+    q[i] = set_point;
     buses.missing[bus] -= std::complex(0.0, q[i]);
   }
 }
@@ -152,15 +150,37 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   }
 }
 
+/// A slack bus balances the grid, whatever its units have.
+void report_slack_units(const GeneratorData& machines, const char* kind, const Buses& buses, const arma::vec& p,
+                        const arma::vec& q, Logger& logger) {
+  constexpr double noise = 1e-3;  // MVA
+  const bool has_reactive_power = buses.options.solver_type != SolverType::DC;
+  for (std::size_t i = 0; i < machines.nelm; ++i) {
+    const arma::sword bus = machines.bus_idx[i];
+    if (!machines.active[i] || !buses.are_live(bus) || !buses.is_slack(static_cast<arma::uword>(bus))) continue;
+    if (p[i] > machines.pmax[i] + noise && !buses.options.distributed_slack) {
+      logger.add_warning("The slack unit delivers more than it has: distributed_slack shares it among all units",
+                         machines.names[i], std::format("{:.1f} MW", p[i]), std::format("{:.1f} MW", machines.pmax[i]),
+                         kind);
+    }
+    const bool is_within = q[i] <= machines.qmax[i] + noise && q[i] >= machines.qmin[i] - noise;
+    if (is_within || !buses.options.control_q || !has_reactive_power) continue;
+    logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus",
+                       machines.names[i], std::format("{:.1f} MVAr", q[i]),
+                       std::format("{:.1f} to {:.1f} MVAr", machines.qmin[i], machines.qmax[i]), kind);
+  }
+}
+
 }  // namespace
 
 void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowOptions& options,
-                               NumericPowerFlowResults& results) {
+                               NumericPowerFlowResults& results, Logger& logger) {
   const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
   Buses buses{.settled = results.settled, .options = options, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
-  run_machines(circuit.generator_data, true, buses, results.gen_p, results.gen_q);
-  run_machines(circuit.battery_data, false, buses, results.battery_p, results.battery_q);
+  run_machines(circuit.generator_data, buses, results.gen_p, results.gen_q);
+  results.battery_q = circuit.battery_data.q;
+  run_machines(circuit.battery_data, buses, results.battery_p, results.battery_q);
   arma::vec q_from;
   arma::vec q_to;
   run_stations(lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
@@ -170,6 +190,10 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   share_out(arma::real(buses.missing), buses.active);
   share_out(arma::imag(buses.missing), buses.reactive);
   keep_limits_beside_grids(circuit.load_data, buses);
+  if (results.converged) {
+    report_slack_units(circuit.generator_data, "Generator", buses, results.gen_p, results.gen_q, logger);
+    report_slack_units(circuit.battery_data, "Battery", buses, results.battery_p, results.battery_q, logger);
+  }
   results.shunt_q = -shunt_q;
   results.Sf_hvdc.set_imag(-q_from);
   results.St_hvdc.set_imag(-q_to);

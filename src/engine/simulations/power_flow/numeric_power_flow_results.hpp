@@ -63,7 +63,7 @@ class NumericPowerFlowResults {
 
   arma::vec gen_p;  // MW and MVAr of each device; empty until the whole circuit is solved
   arma::vec battery_p;
-  arma::vec gen_q;
+  arma::vec gen_q;  // of an island: what each generator delivers as long as it holds no voltage
   arma::vec battery_q;
   arma::vec shunt_q;
 

@@ -6,12 +6,12 @@
 #include "engine/core/logger.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
-#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/hvdc_links.hpp"
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "engine/simulations/power_flow/remote_regulation.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
 #include "engine/simulations/power_flow/single_method.hpp"
 #include "utils/sparse_lu.hpp"
@@ -137,6 +137,7 @@ void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, N
   SettledControls& settled = results.settled;
   settled.shunt_Y.elem(island.shunt_data.original_idx) = part.settled.shunt_Y;
   settled.slack_per_installed_power.elem(buses) = part.settled.slack_per_installed_power;
+  results.gen_q.elem(island.generator_data.original_idx) = part.gen_q;
   for (std::size_t i = 0; i < buses.n_elem; ++i) {
     settled.types[buses[i]] = part.settled.types[i];
     settled.last_types[buses[i]] = part.settled.last_types[i];
@@ -255,7 +256,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     mark_unsolved(results);
     logger.add_error("Not solved: this solver leaves out the power of converters");
   }
-  compute_injection_results(nc, options, results);
+  compute_injection_results(nc, options, results, logger);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
   const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&

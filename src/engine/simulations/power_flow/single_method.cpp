@@ -19,6 +19,7 @@ NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std
   results.tap_module = circuit.active_branch_data.tap_module;
   results.tap_angle = circuit.active_branch_data.tap_angle;
   results.settled = {types, types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
+  results.gen_q = circuit.generator_data.q;
   return results;
 }
 
@@ -125,7 +126,7 @@ void iterate(SolverType method, IslandProblem& problem, const LinkEnds& links, c
   results.iterations = outcome.iterations;
   results.converged = outcome.converged && controls.agree(problem, V, results.logger);
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
-  controls.leave(results.settled);
+  controls.leave(problem, V, results);
   results.settled.last_types = problem.indices.types;
 }
 
@@ -143,17 +144,15 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
     state->Scalc(problem.indices.no_slack) = specified(problem.indices.no_slack);
     return state;
   };
+  std::optional<SharedSlack> slack;
+  if (options.distributed_slack) slack.emplace(problem, results.V);
   std::optional<SolvedState> state = solve();
-  results.converged = state.has_value();
-  if (options.distributed_slack) {
-    SharedSlack slack(problem);
-    arma::cx_vec V;
-    for (int round = 0; state && slack.act(problem, *state, V, results.logger) && round < most_rounds; ++round) {
-      state = solve();
-    }
-    results.converged = state && slack.agrees(problem, *state, results.logger);
-    slack.leave(results.settled);
+  arma::cx_vec V;
+  for (int round = 0; slack && state && slack->act(problem, *state, V, results.logger); ++round) {
+    state = round < most_rounds ? solve() : std::nullopt;
   }
+  results.converged = state.has_value();
+  if (slack && state) slack->leave(problem, *state, results);
   results.iterations = 1;
   const auto [error, worst_bus] = ac_mismatch(problem, results.V);
   results.norm_f = error;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <limits>
 
 #include "engine/core/logger.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -14,15 +13,19 @@ namespace zelk {
 struct SolvedState {
   arma::vec Vm;
   arma::cx_vec Scalc;  // from each bus into branches and shunts
-  double noise;        // power that the solution leaves open: no control acts on less
+  double noise;        // power that counts as none
   arma::cx_vec V{};
 
   static constexpr double stiffness = 10.0;  // power that moves a voltage by 1, roughly
   double voltage_noise() const { return noise / stiffness; }
 };
 
+/// No control acts on less power, whatever the tolerance of the solver: a finer one changes no answer.
+inline constexpr double control_noise = 1e-6;
+
+/// With this mismatch left.
 inline SolvedState solved_state(const IslandProblem& problem, const arma::cx_vec& V, double error) {
-  return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, 1e-9), V};
+  return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, control_noise), V};
 }
 
 /// The rule of one kind of device. It stands outside every solver, as the data that these solve.
@@ -32,9 +35,6 @@ class Control {
 
   /// No device of the island has this rule.
   virtual bool is_empty() const = 0;
-
-  /// Mismatch, per unit, at which a solution tells what the devices have to do.
-  virtual double accuracy() const { return std::numeric_limits<double>::infinity(); }
 
   /// It looks at solutions only in which no other has anything left to do.
   virtual bool waits_for_others() const { return false; }
@@ -48,10 +48,10 @@ class Control {
 
   /// Every device stands by its rule in this last state: at its set point, on its droop, or at the limit that the rule
   /// asks for there. Names those that don't, with what they do and what their rule asks.
-  virtual bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const = 0;
+  virtual bool agrees(const IslandProblem&, const SolvedState&, Logger&) const { return true; }
 
-  /// Tells what the outputs of the devices depend on.
-  virtual void leave(SettledControls&) const {}
+  /// Tells what the outputs of the devices depend on, or are in this last state.
+  virtual void leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults&) const {}
 };
 
 }  // namespace zelk

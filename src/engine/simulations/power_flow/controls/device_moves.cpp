@@ -23,8 +23,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   std::vector<Move> moves;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
-    const bool may_be_beyond = is_tap(control) && control.state == DeviceControl::following;
-    if (control.is_left && !may_be_beyond) continue;
+    if (control.is_left) continue;
     const int next = limits.state_of(control, i);
     control.is_left = control.is_left || next == DeviceControl::resting;  // which reaches only others
     if (next == control.state) continue;
@@ -58,20 +57,13 @@ void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
 }
 
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
-  constexpr int most_retreats = 60;  // from then on all that a solver can't follow are left
   if (!has_rested_) return false;
   std::vector<DeviceControl>& controls = problem.devices.controls;
-  if (last_states_.empty()) {  // the limits may be what makes the grid solvable
-    const auto following = [&] {
-      return std::ranges::count(controls, DeviceControl::following, &DeviceControl::state);
-    };
-    const auto before = following();
-    return DeviceLimits(formulation_, noise_).look_ahead(controls, V) && following() < before;
-  }
+  if (last_states_.empty()) return false;
   problem.devices.u = last_u_;
   V = last_V_;
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
-  if (moves_.size() > 1 && ++retreats_ <= most_retreats) {
+  if (moves_.size() > 1) {
     moves_.resize(moves_.size() / 2);
     make_moves(problem, V);
     return true;
@@ -94,9 +86,8 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   return true;
 }
 
-bool DeviceMoves::agrees(const IslandProblem& problem, const SolvedState&, Logger& logger) const {
-  constexpr double noise = 1e-5;
-  DeviceLimits limits(formulation_, noise);
+bool DeviceMoves::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
+  DeviceLimits limits(formulation_, state.noise);
   bool all = true;
   for (std::size_t i = 0; i < problem.devices.controls.size(); ++i) {
     const DeviceControl& control = problem.devices.controls[i];

@@ -16,21 +16,19 @@ OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const Link
                              const PowerFlowOptions& options, PfAcDcWithNegativePoles* formulation)
     : tolerance_(sensible_tolerance(options.tolerance)) {
   const auto add = [&](auto control) {
-    if (control->is_empty()) return;
-    tolerance_ = std::min(tolerance_, control->accuracy());
-    controls_.push_back(std::move(control));
+    if (!control->is_empty()) controls_.push_back(std::move(control));
   };
-  const arma::cx_vec set_points = V;
   add(std::make_unique<ReactiveLimits>(problem, V, links, options.control_q));
-  add(std::make_unique<VoltageDroop>(problem, set_points));
+  add(std::make_unique<VoltageDroop>(problem, V));
   if (formulation) add(std::make_unique<DeviceMoves>(*formulation, problem));
-  if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem));
+  if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem, V));
   add(std::make_unique<SteppedShunts>(problem));
+  if (are_active()) tolerance_ = std::min(tolerance_, control_noise);
 }
 
 bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
   if (!are_active()) return false;
-  const SolvedState state = solved_state(problem, V, std::max(error, tolerance_));  // each looks at the same one
+  const SolvedState state = solved_state(problem, V, error);  // each looks at the same one
   bool has_changed = false;
   for (const auto& control : controls_) {
     if (has_changed && control->waits_for_others()) continue;
@@ -45,14 +43,17 @@ bool OuterControls::retreat(IslandProblem& problem, arma::cx_vec& V) {
 
 bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const {
   if (!are_active()) return true;
-  const SolvedState state = solved_state(problem, V, tolerance_);
+  constexpr double doubt = 10.0;  // the solution has moved a little since the controls looked at it
+  const SolvedState state = solved_state(problem, V, doubt * control_noise);
   bool all = true;
   for (const auto& control : controls_) all = control->agrees(problem, state, logger) && all;
   return all;
 }
 
-void OuterControls::leave(SettledControls& settled) const {
-  for (const auto& control : controls_) control->leave(settled);
+void OuterControls::leave(const IslandProblem& problem, const arma::cx_vec& V, NumericPowerFlowResults& results) const {
+  if (!are_active()) return;
+  const SolvedState state = solved_state(problem, V, 0.0);
+  for (const auto& control : controls_) control->leave(problem, state, results);
 }
 
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,

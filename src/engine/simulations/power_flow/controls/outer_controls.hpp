@@ -22,7 +22,7 @@ class OuterControls {
 
   bool are_active() const { return !controls_.empty(); }
 
-  /// Mismatch, per unit, that the last solution may have. No control acts on less, and none objects to less.
+  /// Mismatch, per unit, that the last solution may have.
   double tolerance() const { return tolerance_; }
 
   /// True when the problem has changed, and with it perhaps voltages in V.
@@ -34,7 +34,7 @@ class OuterControls {
   /// True when all devices stand by their rules in this last state; the logger hears of the others.
   bool agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const;
 
-  void leave(SettledControls& settled) const;
+  void leave(const IslandProblem& problem, const arma::cx_vec& V, NumericPowerFlowResults& results) const;
 
  private:
   std::vector<std::unique_ptr<Control>> controls_;

@@ -107,17 +107,13 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
   });
 }
 
-/// They begin at the limits at which a similar problem has left them. Whoever is too weak to hold a voltage against the
-/// grid around it may begin with all that it has.
+/// They begin at the limits at which a similar problem has left them, or with all that they have.
 void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
   constexpr double noise = 1e-6;
   for (VoltageSupport& support : supports_) {
-    const auto is_weak = [&](const Member& member) {
-      return member.range(1.0).upper < 0.5 * std::abs(problem.admittances->Ybus(member.bus, member.bus));
-    };
     if (!support.has_limits) continue;
     if (problem.machines_start_at_limits) {
-      if (std::ranges::all_of(support.members, is_weak)) support.go(At::Upper, problem, V);
+      support.go(At::Upper, problem, V);
     } else if (!problem.similar_Vm.is_empty()) {
       const double beyond = problem.similar_Vm[support.target] - support.set_point;
       if (std::abs(beyond) < noise) continue;
@@ -168,7 +164,7 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
   bool all = true;
   for (const VoltageSupport& support : supports_) {
     const auto move = support.asks(problem, state);
-    if (!move && support.is_shared(problem, state, 10.0 * accuracy())) continue;
+    if (!move && support.is_shared(problem, state)) continue;
     all = false;
     const char* asked = !move                      ? "the same part of each range"
                         : move->to == At::SetPoint ? "its set point"
@@ -183,10 +179,11 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
   return all;
 }
 
-void ReactiveLimits::leave(SettledControls& settled) const {
+void ReactiveLimits::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
   for (const VoltageSupport& support : supports_) {
     for (const Member& member : support.members) {
-      if (settled.types[member.bus] == BusMode::PQ) settled.types[member.bus] = BusMode::P;
+      BusMode& type = results.settled.types[member.bus];
+      if (type == BusMode::PQ) type = BusMode::P;
     }
   }
 }

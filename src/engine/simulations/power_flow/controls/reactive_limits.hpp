@@ -17,11 +17,10 @@ class ReactiveLimits final : public Control {
   ReactiveLimits(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links, bool machines_are_limited);
 
   bool is_empty() const override { return supports_.empty(); }
-  double accuracy() const override { return 1e-5; }
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(SettledControls& settled) const override;
+  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
  private:
   void find_supports(const IslandProblem& problem, const arma::vec& set_points);

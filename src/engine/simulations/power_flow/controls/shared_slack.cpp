@@ -5,11 +5,12 @@
 //     S      += s missing
 //
 // The slack buses, whose power is free, are then left with their own part. Several of them share it as the angles ask.
+// Before the first solution nothing is known of the losses: with Scalc = 0 all share the rest, so that the slack buses
+// needn't deliver it alone.
 
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 
-#include <cmath>
-#include <format>
+#include <algorithm>
 
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 
@@ -34,49 +35,30 @@ SharedSlack::SharedSlack(const IslandProblem& problem) {
   }
 }
 
-namespace {
-
-/// Power that leaves each bus beyond what is specified there.
-arma::vec open_power(const IslandProblem& problem, const SolvedState& state) {
-  return arma::real(state.Scalc - injections_at(problem.S, problem.I, problem.Y, state.Vm));
+SharedSlack::SharedSlack(IslandProblem& problem, const arma::cx_vec& V) : SharedSlack(problem) {
+  share(problem, arma::abs(V), arma::cx_vec(V.n_elem, arma::fill::zeros), control_noise);
 }
 
-}  // namespace
-
 bool SharedSlack::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  const arma::vec open = open_power(problem, state);
+  return share(problem, state.Vm, state.Scalc, state.noise);
+}
+
+bool SharedSlack::share(IslandProblem& problem, const arma::vec& Vm, const arma::cx_vec& Scalc, double noise) {
+  const arma::vec open = arma::real(Scalc - injections_at(problem.S, problem.I, problem.Y, Vm));
   bool has_changed = false;
   for (Area& area : areas_) {
     const double missing = arma::accu(open(area.buses));
-    if (std::abs(missing) <= state.noise) continue;
-    // Losses change with the flows. What the last step has covered per unit tells how large this one has to be.
-    const double covered = (area.missing - missing) / area.step;
-    area.step = missing / (covered > 0.5 && covered < 2.0 ? covered : 1.0);
-    area.missing = missing;
-    area.shared += area.step;
-    problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * area.step);
+    if (std::abs(missing) <= noise) continue;
+    area.shared += missing;
+    problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * missing);
     has_changed = true;
   }
   return has_changed;
 }
 
-bool SharedSlack::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
-  constexpr double next_to_nothing = 1e-5;
-  const arma::vec open = open_power(problem, state);
-  bool all = true;
-  for (const Area& area : areas_) {
-    const double missing = arma::accu(open(area.buses));
-    if (std::abs(missing) <= next_to_nothing) continue;
-    logger.add_error("Not solved: the slack buses do not share the imbalance as they should in the area of",
-                     problem.circuit.bus_data.names[area.buses[0]],
-                     std::format("{:.4f} MW beyond it", missing * problem.circuit.Sbase), "0 MW", "Bus");
-    all = false;
-  }
-  return all;
-}
-
-void SharedSlack::leave(SettledControls& settled) const {
-  for (const Area& area : areas_) settled.slack_per_installed_power.elem(area.buses).fill(area.shared / area.installed);
+void SharedSlack::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
+  for (const Area& area : areas_)
+    results.settled.slack_per_installed_power.elem(area.buses).fill(area.shared / area.installed);
 }
 
 void SharedSlack::balance(arma::mat& changes) const {

@@ -10,15 +10,16 @@ arma::vec slack_shares(const arma::vec& installed_power);
 /// Shares what is missing in each AC area among its machines, by their installed power.
 class SharedSlack final : public Control {
  public:
+  /// For whoever asks for shares alone.
   explicit SharedSlack(const IslandProblem& problem);
+  /// Shares what is missing at these voltages without losses.
+  SharedSlack(IslandProblem& problem, const arma::cx_vec& V);
 
   bool is_empty() const override { return areas_.empty(); }
-  double accuracy() const override { return 1e-6; }
 
   /// Lets all machines take over their part of what only the slack buses deliver so far.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(SettledControls& settled) const override;
+  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
   /// Given what a MW more at each bus changes while the slack buses balance it, a row for each bus: makes it what that
   /// changes while all machines do. Losses stay as they are.
@@ -30,9 +31,9 @@ class SharedSlack final : public Control {
     arma::vec shares;
     double installed;
     double shared = 0.0;
-    double step = 0.0;     // the last one
-    double missing = 0.0;  // before it
   };
+
+  bool share(IslandProblem& problem, const arma::vec& Vm, const arma::cx_vec& Scalc, double noise);
 
   std::vector<Area> areas_;
 };

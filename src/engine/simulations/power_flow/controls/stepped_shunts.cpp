@@ -68,8 +68,15 @@ std::complex<double> SteppedShunts::Shunt::next(double Vm, double least) const {
   return next;
 }
 
-std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& problem, const SolvedState& state,
-                                                          double least) const {
+void SteppedShunts::Shunt::take(std::complex<double> step) {
+  const double change = (step - Y).imag();
+  if (change * std::exchange(direction, change) < 0.0) ++turns;
+  Y = step;
+}
+
+std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& problem,
+                                                          const SolvedState& state) const {
+  const double least = state.voltage_noise();
   std::vector<Shunt> shunts = shunts_;
   std::vector<Shunt*> asked;
   std::vector<arma::uword> buses;
@@ -90,45 +97,54 @@ std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& p
       const Shunt& shunt = *asked[k];
       const double Vm = 1.0 / inverse[k];
       const double next = 1.0 / (inverse[k] + by_B(k, k) * (shunt.next(Vm, least) - shunt.Y).imag());
-      if (shunt.missing(Vm) <= most_missing || shunt.from_middle(Vm) - shunt.from_middle(next) <= least) continue;
+      const double missing = shunt.missing(Vm);
+      if (!(missing > most_missing && missing - shunt.missing(next) > least)) continue;
       furthest = k;
-      most_missing = shunt.missing(Vm);
+      most_missing = missing;
     }
     if (furthest == asked.size()) return shunts;
     Shunt& shunt = *asked[furthest];
-    const std::complex<double> before = std::exchange(shunt.Y, shunt.next(1.0 / inverse[furthest], least));
+    const std::complex<double> before = shunt.Y;
+    shunt.take(shunt.next(1.0 / inverse[furthest], least));
     inverse += by_B.col(furthest) * (shunt.Y - before).imag();
   }
 }
 
 bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  if (state.noise > accuracy()) return false;
-  constexpr double least = 1e-5;
-  const auto move = [&](Shunt& shunt, std::complex<double> Y) {
-    const std::complex<double> change = Y - std::exchange(shunt.Y, Y);
-    if (change == 0.0) return false;
-    problem.Y[shunt.bus] -= change;
-    if (change.imag() * std::exchange(shunt.direction, change.imag()) < 0.0) ++shunt.turns;
-    return true;
-  };
-  const std::vector<Shunt> next = switched(problem, state, least);
-  bool has_changed = false;
-  for (std::size_t k = 0; k < next.size(); ++k) has_changed = move(shunts_[k], next[k].Y) || has_changed;
-  if (has_changed || problem.indices.types == given_) return has_changed;
+  has_solution_ = true;
+  return state.noise <= control_noise && take_steps(problem, state);
+}
 
-  // A machine at its limit may hold its voltage again after a step. No slope tells: it has to be tried, once.
-  return std::ranges::any_of(shunts_,
-                             [&](Shunt& s) { return s.turns == 0 && move(s, s.next(state.Vm[s.bus], least)); });
+bool SteppedShunts::retreat(IslandProblem& problem, arma::cx_vec& V) {
+  return std::exchange(has_solution_, false) && take_steps(problem, solved_state(problem, V, 0.0));
+}
+
+bool SteppedShunts::take_steps(IslandProblem& problem, const SolvedState& state) {
+  std::vector<Shunt> next = switched(problem, state);
+  const bool are_at_rest = std::ranges::equal(next, shunts_, {}, &Shunt::Y, &Shunt::Y);
+  if (are_at_rest && problem.indices.types != given_) {
+    // A machine at its limit may hold its voltage again after a step. No slope tells: it has to be tried, once.
+    const auto step = [&](const Shunt& shunt) { return shunt.next(state.Vm[shunt.bus], state.voltage_noise()); };
+    const auto idle = std::ranges::find_if(next, [&](const Shunt& s) { return s.turns == 0 && step(s) != s.Y; });
+    if (idle != next.end()) idle->take(step(*idle));
+  }
+  bool has_changed = false;
+  for (std::size_t k = 0; k < next.size(); ++k) {
+    if (next[k].Y == shunts_[k].Y) continue;
+    problem.Y[next[k].bus] -= next[k].Y - shunts_[k].Y;
+    shunts_[k].take(next[k].Y);
+    has_changed = true;
+  }
+  return has_changed;
 }
 
 bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const {
-  constexpr double least = 1e-4;
-  const std::vector<Shunt> next = switched(problem, state, least);
+  const std::vector<Shunt> next = switched(problem, state);
   bool all = true;
   for (std::size_t k = 0; k < next.size(); ++k) {
     const Shunt& shunt = shunts_[k];
     const double Vm = state.Vm[shunt.bus];
-    if (shunt.missing(Vm) <= least) continue;
+    if (shunt.missing(Vm) <= state.voltage_noise()) continue;
     const std::string name = problem.circuit.shunt_data.names[shunt.element];
     const std::string value = std::format("{:.4f} with {:.4f} MVAr", Vm, shunt.Y.imag() * Sbase_);
     const std::string limits = std::format("{:.4f} to {:.4f}", shunt.vmin, shunt.vmax);
@@ -144,8 +160,8 @@ bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& stat
   return all;
 }
 
-void SteppedShunts::leave(SettledControls& settled) const {
-  for (const Shunt& shunt : shunts_) settled.shunt_Y[shunt.element] = shunt.Y * Sbase_;
+void SteppedShunts::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
+  for (const Shunt& shunt : shunts_) results.settled.shunt_Y[shunt.element] = shunt.Y * Sbase_;
 }
 
 }  // namespace zelk

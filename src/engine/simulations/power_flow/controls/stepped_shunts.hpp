@@ -6,7 +6,7 @@
 namespace zelk {
 
 /// Shunts that are switched in steps. One whose voltage lies outside its limits takes each step that leads nearer to
-/// their middle. One that has turned back several times has tried both sides, and stays.
+/// them, or further inside. One that has turned back several times has tried both sides, and stays.
 ///
 /// What the steps add stands in the problem as a constant admittance, beside that which Ybus holds.
 class SteppedShunts final : public Control {
@@ -18,12 +18,11 @@ class SteppedShunts final : public Control {
   /// The machines first do what they can.
   bool waits_for_others() const override { return true; }
 
-  /// Where a shunt ends depends on the way: each solver has to see the same.
-  double accuracy() const override { return 1e-6; }
-
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
+  /// Without these steps there may be no solution in which the machines keep their limits.
+  bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(SettledControls& settled) const override;
+  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
  private:
   struct Shunt {
@@ -38,17 +37,19 @@ class SteppedShunts final : public Control {
 
     /// How far the voltage lies outside the limits; negative between them.
     double missing(double Vm) const { return std::max(vmin - Vm, Vm - vmax); }
-    double from_middle(double Vm) const { return std::abs(Vm - (vmin + vmax) / 2.0); }
     /// The step that the voltage asks for, `least` outside the limits; the present one where it asks for none.
     std::complex<double> next(double Vm, double least) const;
+    void take(std::complex<double> step);
   };
 
-  /// The shunts after all steps that bring voltages nearer to their middles by more than `least`, per unit.
-  std::vector<Shunt> switched(const IslandProblem& problem, const SolvedState& state, double least) const;
+  bool take_steps(IslandProblem& problem, const SolvedState& state);
+  /// The shunts after all steps that bring voltages nearer to their limits, or further between them.
+  std::vector<Shunt> switched(const IslandProblem& problem, const SolvedState& state) const;
 
   double Sbase_;
   std::vector<BusMode> given_;  // types of the buses before any machine came to its limits
   std::vector<Shunt> shunts_;
+  bool has_solution_ = false;  // since the last retreat
 };
 
 }  // namespace zelk

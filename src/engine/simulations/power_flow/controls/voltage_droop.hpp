@@ -1,18 +1,16 @@
 #pragma once
 
-#include "engine/core/logger.hpp"
 #include "engine/simulations/power_flow/controls/control.hpp"
 
 namespace zelk {
 
-/// Reactive power that a voltage droop asks of a machine:
+/// Machines whose reactive power follows the voltage of their bus:
 ///
 ///     dV = vset - Vm
-///     q  = k_droop (dV -/+ dead_band) qmax     outside the dead band, between qmin and qmax
+///     q  = k_droop (dV -/+ dead_band) qmax     outside the dead band
 ///     q  = 0                                   inside
-double droop_reactive_power(double dV, double k_droop, double dead_band, double qmin, double qmax);
-
-/// Machines whose reactive power follows the voltage of their bus.
+///
+/// and qmin or qmax where that lies beyond them.
 ///
 /// Each stretch of the droop is a straight line q = a + b Vm, which is a constant power and a constant current. So a
 /// solver solves it exactly, and the control only looks whether the voltage has come to another stretch. It moves by
@@ -26,6 +24,7 @@ class VoltageDroop final : public Control {
   /// Moves machines to the stretch that their voltage is at. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
+  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
  private:
   /// From low voltages to high ones.
@@ -33,10 +32,11 @@ class VoltageDroop final : public Control {
 
   /// q = a + b Vm
   struct Line {
-    double a = 0.0;
-    double b = 0.0;
+    double a;
+    double b;
   };
   struct Machine {
+    std::size_t element;
     arma::uword bus;
     double vset;
     double k_droop;
@@ -44,16 +44,15 @@ class VoltageDroop final : public Control {
     double qmin;
     double qmax;
     Stretch stretch = InBand;
-    int moves = 0;
 
-    double q(double Vm) const { return droop_reactive_power(vset - Vm, k_droop, dead_band, qmin, qmax); }
+    double within_limits(double q) const { return std::max(qmin, std::min(qmax, q)); }
+    double asked(double Vm) const;
     Stretch stretch_at(double Vm) const;
     Line line() const;
-    /// What it delivers beyond what its droop asks for at this voltage.
-    double excess(double Vm) const { return line().a + line().b * Vm - q(Vm); }
+    double delivered(double Vm) const { return line().a + line().b * Vm; }
+    /// Adds this part of its line to what the problem specifies.
+    void feed(IslandProblem& problem, double part) const;
   };
-
-  static void move(Machine& machine, Stretch stretch, IslandProblem& problem);
 
   std::vector<Machine> machines_;
 };

@@ -106,11 +106,11 @@ void VoltageSupport::give_parts(double total, IslandProblem& problem, const arma
   assumed_ = total;
 }
 
-bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& state, double tolerance) const {
+bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& state) const {
   if (members.size() == 1 || at_ != At::SetPoint) return true;
   const std::vector<double> asked = parts(within_limits(total(problem, state), state.Vm), state.Vm);
   for (std::size_t i = 1; i < members.size(); ++i) {
-    if (std::abs(asked[i] - members[i].Q) > tolerance) return false;
+    if (std::abs(asked[i] - members[i].Q) > state.noise) return false;
   }
   return true;
 }
@@ -118,11 +118,10 @@ bool VoltageSupport::is_shared(const IslandProblem& problem, const SolvedState& 
 bool VoltageSupport::share(IslandProblem& problem, const SolvedState& state) {
   const double Q = total(problem, state);
   const auto before = std::exchange(solved_, {assumed_, Q});
-  if (is_shared(problem, state, state.noise)) return false;
+  if (is_shared(problem, state)) return false;
   // What all deliver depends a little on who does it: the last two answers tell how much.
   double slope = 0.0;
   if (assumed_ != before.assumed) slope = (Q - before.total) / (assumed_ - before.assumed);
-  if (std::abs(slope - 1.0) < 1e-3) slope = 0.0;  // nothing to learn from them
   give_parts(within_limits(assumed_ + (Q - assumed_) / (1.0 - slope), state.Vm), problem, state.Vm);
   return true;
 }

@@ -46,8 +46,8 @@ class VoltageSupport {
   std::optional<Move> asks(const IslandProblem& problem, const SolvedState& state) const;
   void go(At to, IslandProblem& problem, arma::cx_vec& V);
 
-  /// No part is off by more than this power.
-  bool is_shared(const IslandProblem& problem, const SolvedState& state, double tolerance) const;
+  /// Nobody's part is off.
+  bool is_shared(const IslandProblem& problem, const SolvedState& state) const;
   /// Gives all but the first one their parts of this power.
   void give_parts(double total, IslandProblem& problem, const arma::vec& Vm);
   /// Gives them their parts of what all deliver. False where nobody's part is off.

@@ -1,4 +1,4 @@
-#include "engine/simulations/power_flow/controls/remote_regulation.hpp"
+#include "engine/simulations/power_flow/remote_regulation.hpp"
 
 #include <algorithm>
 #include <cmath>
