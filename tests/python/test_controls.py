@@ -172,11 +172,6 @@ def test_the_log_names_a_slack_unit_that_delivers_more_than_it_has():
             id="a bank whose steps are larger than its band",
         ),
         pytest.param(
-            False,
-            [line(0, 1, 0.14), load(1, 344, 40), bank(1, 6, 20, 0.95, 0.98)],
-            id="a bank without which there is no solution",
-        ),
-        pytest.param(
             True,
             [tap(0, 1, 0.4, vset=1.0), tap(1, 2, 0.5, 0.5, vset=1.0)]
             + [tap(1, 3, 0.2, Pset=-20), line(2, 3, 0.1), tap(2, 4, 0.2, vset=1.0)]

@@ -56,7 +56,7 @@ SteppedShunts::SteppedShunts(const IslandProblem& problem)
 std::complex<double> SteppedShunts::Shunt::next(double Vm, double least) const {
   constexpr int most_turns = 3;
   constexpr double same = 1e-9;
-  if (missing(Vm) <= least || turns == most_turns) return Y;
+  if (!(missing(Vm) > least) || turns == most_turns) return Y;
   std::complex<double> next = Y;
   double nearest = std::numeric_limits<double>::infinity();
   for (const std::complex<double> step : steps) {
@@ -111,15 +111,7 @@ std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& p
 }
 
 bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  has_solution_ = true;
-  return state.noise <= control_noise && take_steps(problem, state);
-}
-
-bool SteppedShunts::retreat(IslandProblem& problem, arma::cx_vec& V) {
-  return std::exchange(has_solution_, false) && take_steps(problem, solved_state(problem, V, 0.0));
-}
-
-bool SteppedShunts::take_steps(IslandProblem& problem, const SolvedState& state) {
+  if (state.noise > control_noise) return false;
   std::vector<Shunt> next = switched(problem, state);
   const bool are_at_rest = std::ranges::equal(next, shunts_, {}, &Shunt::Y, &Shunt::Y);
   if (are_at_rest && problem.indices.types != given_) {

@@ -19,8 +19,6 @@ class SteppedShunts final : public Control {
   bool waits_for_others() const override { return true; }
 
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  /// Without these steps there may be no solution in which the machines keep their limits.
-  bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
   void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
@@ -42,14 +40,12 @@ class SteppedShunts final : public Control {
     void take(std::complex<double> step);
   };
 
-  bool take_steps(IslandProblem& problem, const SolvedState& state);
   /// The shunts after all steps that bring voltages nearer to their limits, or further between them.
   std::vector<Shunt> switched(const IslandProblem& problem, const SolvedState& state) const;
 
   double Sbase_;
   std::vector<BusMode> given_;  // types of the buses before any machine came to its limits
   std::vector<Shunt> shunts_;
-  bool has_solution_ = false;  // since the last retreat
 };
 
 }  // namespace zelk
