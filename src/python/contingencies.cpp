@@ -1,6 +1,7 @@
 #include "engine/simulations/contingencies/multi_contingencies.hpp"
 #include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/contingencies/run_contingencies.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
@@ -72,7 +73,9 @@ auto entry_fields() {
       required(&E::base_rating, "base_rating", "Rating of the branch (MW)."),
       required(&E::contingency_rating, "contingency_rating", "Its rating in contingencies (MW)."),
       required(&E::srap_rating, "srap_rating", "Rating up to which remedial actions make an overload acceptable (MW)."),
-      required(&E::base_flow, "base_flow", "Size of the flow before the contingency (MW)."),
+      required(
+          &E::base_flow, "base_flow",
+          "Size of the flow before the contingency (MW), as all flows at the end of the branch that carries more."),
       required(&E::post_contingency_flow, "post_contingency_flow", "Size of the flow after it (MW)."),
       required(&E::post_srap_flow, "post_srap_flow", "Size of the flow after remedial actions (MW)."),
       required(&E::base_loading, "base_loading", "Loading before the contingency (pu of `base_rating`)."),
@@ -201,7 +204,14 @@ void bind_contingency_results(py::module_& m) {
   }
   cls.def(
          "setContingency",
-         [](R& results, const N& step, std::size_t t) { results.set_contingency(step.Sf, step.loading, t); },
+         [](R& results, const N& step, std::size_t t) {
+           const arma::cx_vec flows = flows_at_stronger_ends(step);
+           arma::cx_vec loading = step.loading;
+           for (std::size_t k = 0; k < loading.n_elem; ++k) {
+             if (step.Sf[k] != 0.0) loading[k] *= flows[k] / step.Sf[k];
+           }
+           results.set_contingency(flows, loading, t);
+         },
          py::arg("results"), py::arg("t_idx"), "Keeps the branches that a contingency loads more than all before.")
       .def(
           "setContingency",

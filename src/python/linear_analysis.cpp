@@ -106,13 +106,44 @@ void bind_multi_contingency(py::module_& m) {
           py::arg("compensated_hvdc_df") = py::none(), doc.c_str());
 }
 
+using Positions = std::map<std::string, arma::uword>;  // by idtag
+
+/// Python warns of devices that stand in no map.
+ContingencyIndices find_indices(const Events& events, const Positions& branches, const Positions& hvdc_lines,
+                                const Positions& converters, const Positions& buses_of_injections) {
+  std::vector<arma::uword> branch, hvdc, vsc, bus;
+  std::vector<double> factor;
+  for (const auto& event : events) {
+    if (!event) throw std::invalid_argument("An event is missing");
+    const auto find = [&](const Positions& positions, std::vector<arma::uword>& found) {
+      const auto entry = positions.find(event->device_idtag);
+      if (entry != positions.end()) found.push_back(entry->second);
+      return entry != positions.end();
+    };
+    const bool is_off = event->prop == ContingencyOperationTypes::Active;
+    if (is_off && (find(branches, branch) || find(hvdc_lines, hvdc) || find(converters, vsc))) continue;
+    if (find(buses_of_injections, bus)) {
+      factor.push_back(is_off ? 1.0 : event->value / 100.0);
+    } else if (PyErr_WarnFormat(PyExc_UserWarning, 1, "No map has the device of a contingency: %s",
+                                event->device_idtag.c_str()) != 0) {
+      throw py::error_already_set();
+    }
+  }
+  ContingencyIndices indices;
+  indices.branch_contingency_indices = branch;
+  indices.hvdc_contingency_indices = hvdc;
+  indices.vsc_contingency_indices = vsc;
+  indices.bus_contingency_indices = bus;
+  indices.injections_factors = factor;
+  return indices;
+}
+
 void bind_contingency_indices(py::module_& m) {
   using C = ContingencyIndices;
   py::class_<C, std::shared_ptr<C>>(m, "ContingencyIndices", "What a contingency group touches, as positions.")
       .def(py::init<>(), "Make one that touches nothing.")
-      .def(py::init<const Events&, const PositionMap&, const PositionMap&, const PositionMap&, const PositionMap&>(),
-           py::arg("contingencies"), py::arg("branches_dict"), py::arg("hvdc_dict"), py::arg("vsc_dict"),
-           py::arg("injections_bus_index_dict"), R"(What the events of a group touch.
+      .def(py::init(&find_indices), py::arg("contingencies"), py::arg("branches_dict"), py::arg("hvdc_dict"),
+           py::arg("vsc_dict"), py::arg("injections_bus_index_dict"), R"(What the events of a group touch.
 
 :param contingencies: The events.
 :param branches_dict: Position of each branch by its idtag.
@@ -138,7 +169,8 @@ void bind_multi_contingencies(py::module_& m) {
       .def_readonly("contingency_groups_used", &C::contingency_groups_used,
                     "The contingency groups. Inactive ones are left out.")
       .def_readonly("contingency_indices_list", &C::contingency_indices_list, "What each of them touches.")
-      .def_readonly("multi_contingencies", &C::multi_contingencies, "Their factors, once `compute` has made them.");
+      .def_readonly("multi_contingencies", &C::multi_contingencies, "Their factors, once `compute` has made them.")
+      .def_readonly("logger", &C::logger, "Names the contingencies that change nothing.");
   const std::string doc =
       constructor_doc(cls, "Find what the groups touch.",
                       {{"grid", "The grid with the events of the groups."}, {"contingency_groups_used"}});

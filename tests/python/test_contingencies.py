@@ -1,3 +1,5 @@
+import re
+
 import numpy as np
 import pytest
 
@@ -114,6 +116,62 @@ def test_a_remedial_action_relieves_active_power_alone():
     results = pz.run_contingencies(grid, options)
     assert [row.solved_by_srap for row in results.report.entries] == [True]
     assert abs(complex(100 - results.srap_used_power.sum(), 60)) == pytest.approx(80, rel=0.02)
+
+
+@pytest.mark.parametrize("method", [pz.ContingencyMethod.PowerFlow, pz.ContingencyMethod.PTDF])
+def test_a_branch_is_judged_at_the_end_that_carries_more(method):
+    """Two lines deliver 100 MW and draw more than their ratings allow at the source, whichever end that is."""
+    found = []
+    for ends in ((0, 1), (1, 0)):
+        grid = pz.MultiCircuit()
+        buses = [pz.Bus(name="source", is_slack=True), pz.Bus(name="town")]
+        for bus in buses:
+            grid.add_bus(bus)
+        for name in ("one", "other"):
+            f, t = (buses[i] for i in ends)
+            grid.add_line(pz.Line(nt=1, name=name, bus_from=f, bus_to=t, r=0.05, x=0.05, rate=52.0))
+        grid.add_generator(pz.Generator(nt=1, bus=buses[0]))
+        grid.add_load(pz.Load(nt=1, bus=buses[1], P=103.0))
+        fail(grid, grid.lines[0])
+        options = pz.ContingencyAnalysisOptions(
+            pz.PowerFlowOptions(), contingency_method=method, detailed_massive_report=True
+        )
+        results = pz.run_contingencies(grid, options)
+        rows = [(row.contingency_name, row.base_name) for row in results.report.entries]
+        assert rows == [("Base", "one"), ("Base", "other"), ("one", "other")]
+        found.append([abs(results.max_flows), abs(results.max_loading)])
+        found[-1] += [row.post_contingency_flow for row in results.report.entries]
+    for first, second in zip(*found):
+        np.testing.assert_allclose(first, second, rtol=1e-6)
+
+
+@pytest.mark.parametrize("most_import", [300.0, 1000.0])
+def test_a_remedial_action_leaves_the_grid_with_a_solution(most_import):
+    """A plant would shed 350 of its 500 MW to relieve a cable. The town that it feeds has to get them from elsewhere."""
+    grid = pz.MultiCircuit()
+    elsewhere, plant, town = (pz.Bus(is_slack=is_slack) for is_slack in (True, False, False))
+    for bus in (elsewhere, plant, town):
+        grid.add_bus(bus)
+    lines = [("line", plant, 0.0005, 999.0), ("cable", plant, 0.1, 150.0), ("import", elsewhere, 100 / most_import, 999.0)]
+    for name, start, x, rate in lines:
+        line = pz.Line(nt=1, name=name, bus_from=start, bus_to=town, x=x, rate=rate, protection_rating_factor=5.0)
+        grid.add_line(line)
+    for bus, power in ((elsewhere, 0.0), (plant, 500.0), (town, 0.0)):
+        grid.add_generator(pz.Generator(nt=1, bus=bus, P=power))
+    grid.add_load(pz.Load(nt=1, bus=town, P=600.0))
+    fail(grid, grid.lines[0])
+    options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), use_srap=True, detailed_massive_report=True)
+    results = pz.run_contingencies(grid, options)
+    (row,) = (row for row in results.report.entries if row.base_name == "cable")
+    assert row.solved_by_srap == (most_import == 1000.0)
+    assert results.srap_used_power.any() == row.solved_by_srap
+
+
+def test_each_outage_moves_the_progress_of_an_hour(capfd):
+    grid = ring()
+    for settings in ({}, {"pf_options": pz.PowerFlowOptions()}):
+        pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(**settings), n_threads=1)
+        assert re.findall(r"(\d+)%", capfd.readouterr().out) == ["25", "50", "75", "100"]
 
 
 def test_an_area_that_only_an_hvdc_line_still_feeds_has_its_own_angles():
@@ -255,7 +313,9 @@ def test_outages_are_judged_by_themselves_where_the_intact_grid_has_no_solution(
     grid = radial(100, 400, x=(0.1, 0.5))
     fail(grid, grid.loads[1])
     options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), detailed_massive_report=True)
-    intact, outage = pz.run_contingencies(grid, options).report.entries
+    results = pz.run_contingencies(grid, options)
+    assert ("The intact grid has no solution", "t=0") in [(entry.msg, entry.device) for entry in results.logger.entries]
+    intact, outage = results.report.entries
     assert (intact.contingency_name, intact.msg_ov, intact.base_flow) == ("Base", "Error", 0)
     assert (outage.contingency_name, outage.base_name) == ("load 2", "01")
     assert outage.post_contingency_loading == pytest.approx(2, rel=0.05)

@@ -23,11 +23,19 @@ struct Branch {
   arma::mat sensitivity = arma::vec{0.5, 0.25};
   ContingencyResultsReport report;
   arma::vec used{0, 0};
+  std::function<bool(const arma::vec&)> can_shed;
 
   ContingencyTableEntry verdict(double before, double after) {
     const arma::vec base_flow{before}, flow{after}, base_loading = base_flow / 100, loading = flow / 100;
-    judge.judge({3, "outage", base_flow, base_loading, flow, loading, [&](arma::uword) { return sensitivity; }}, report,
-                used);
+    judge.judge({.position = 3,
+                 .name = "outage",
+                 .base_flow = base_flow,
+                 .base_loading = base_loading,
+                 .flow = flow,
+                 .loading = loading,
+                 .sensitivity = [&](arma::uword) { return sensitivity; },
+                 .can_shed = can_shed},
+                report, used);
     return report.entries.empty() ? ContingencyTableEntry{.msg_ov = "none"} : report.entries.back();
   }
 };
@@ -105,6 +113,13 @@ TEST_CASE("Buses that feed an overload relieve it when they can, the most effect
     branch.judge.srap_max_power = 50;
     CHECK_FALSE(branch.verdict(90, 130).solved_by_srap);
     CHECK(same(branch.used, {0, 0}));
+  }
+  SUBCASE("They shed nothing where the grid would have no solution") {
+    branch.can_shed = [](const arma::vec& shed) { return arma::accu(shed) < 50; };
+    CHECK_FALSE(branch.verdict(90, 130).solved_by_srap);
+    CHECK(same(branch.used, {0, 0}));
+    CHECK(branch.verdict(90, 120).solved_by_srap);
+    CHECK(same(branch.used, {40, 0}));
   }
   SUBCASE("No more may take part than the scheme allows") {
     branch.judge.srap_top_n = 1;

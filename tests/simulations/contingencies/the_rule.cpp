@@ -232,6 +232,20 @@ TEST_CASE("A linear study gives what the DC power flow gives with the devices sw
   }
 }
 
+TEST_CASE("The worst of all outages of a DC power flow is that of power flows one by one") {
+  ContingencyAnalysisOptions options;  // by default
+  for (unsigned seed = 0; seed < 100; ++seed) {
+    RandomGrid random(seed);
+    random.add_groups(10);
+    options.pf_options.distributed_slack = seed % 3 == 0;
+    options.pf_options.ignore_single_node_islands = seed % 4 == 1;
+    const auto each = run_contingencies_at(random.grid, options, 1);
+    const auto worst = run_contingencies(random.grid, options, 1);
+    const arma::vec difference = arma::max(arma::abs(each.Sf), 1) - arma::abs(worst.max_flows.col(0));
+    CHECK_MESSAGE(arma::abs(difference).max() < 1e-9, "seed ", seed);
+  }
+}
+
 // Where machines no longer hold a voltage, reactive power takes some active power with it. No linear method knows of
 // it.
 TEST_CASE("A linear study from an AC power flow comes near those with the devices switched off") {

@@ -35,7 +35,9 @@ class ContingencyAnalysisResults : public ResultsTemplate {
     using G = CircuitSizes;
     return std::tuple{
         Series{"max_flows", "branch_max_flows", &R::max_flows, &G::nbr,
-               "Flow on each branch (MVA) in the contingency that loads it most."},
+               "Flow on each branch (MVA) in the contingency that loads it most: at the end that carries more, "
+               "positive from "
+               "-> to."},
         Series{"max_loading", "branch_max_loading", &R::max_loading, &G::nbr,
                "Largest loading of each branch in a contingency (pu): of its contingency rating with the method "
                "*PTDF*, of its rating with others. It is complex, as the flow is: `abs(max_loading) > 1` finds the "

@@ -1,7 +1,11 @@
 #include "engine/simulations/contingencies/contingency_study.hpp"
 
+#include <format>
+
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
 
@@ -59,14 +63,13 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
       demand(find_demand(nc)) {
   require_limits(nc, {DeviceKindCode::Branch});
   log.merge(results.logger);
-  if (!results.converged) return;
-  if (study.options.contingency_method == ContingencyMethod::PTDF) {
-    flow = arma::real(results.Sf);
-    loading = flow / (judge.rates + no_rating);
-  } else {
-    flow = directed(results.Sf);
-    loading = directed(results.loading);
+  if (!results.converged) {
+    log.add_error("The intact grid has no solution", std::format("t={}", t));
+    return;
   }
+  const arma::cx_vec S = flows_at_stronger_ends(results);
+  flow = study.options.contingency_method == ContingencyMethod::PTDF ? arma::vec(arma::real(S)) : directed(S);
+  loading = flow / (judge.rates + no_rating);
 }
 
 double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& of_rest) const {
@@ -80,6 +83,14 @@ void IntactStep::judge_intact(ContingencyResultsReport& report) const {
   } else {
     judge.report_unsolved(0, "Base", report);
   }
+}
+
+void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_flow, Logger& log) {
+  std::string reason;
+  for (const LogEntry& entry : of_power_flow.entries) {
+    if (entry.severity == LogSeverity::Error) reason = entry.msg + " " + entry.device;
+  }
+  log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, t), reason);
 }
 
 arma::vec directed(const arma::cx_vec& S) {

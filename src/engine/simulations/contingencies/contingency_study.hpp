@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/core/parallel.hpp"
 #include "engine/simulations/contingencies/branch_area_info.hpp"
 #include "engine/simulations/contingencies/contingency_options.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"
@@ -31,8 +32,8 @@ struct IntactStep {
   NumericalCircuit nc;
   NumericPowerFlowResults results;
   OverloadJudge judge;
-  // Of each branch, with their direction: active powers in a linear study, apparent ones in others. They are 0 where
-  // the power flow has no solution, so that outages are judged by themselves.
+  // Of each branch at its stronger end, with their direction: active powers in a linear study, apparent ones in others.
+  // They are 0 where the power flow has no solution, so that outages are judged by themselves.
   arma::vec flow;
   arma::vec loading;
   arma::vec demand;  // of each bus, MW
@@ -55,13 +56,17 @@ struct OutageRange {
   std::size_t last;
 };
 
-/// Studies some outages at some time steps with the solver of the options, and leaves in `findings` what it finds out
-/// about each step. A snapshot, if there is one, gets every power flow.
-using StudyOutages =
-    std::function<void(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot)>;
+/// Names an outage without a solution, with the last error of its power flow.
+void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_flow, Logger& log);
 
-// Either method prepares the steps, and then answers from any number of threads.
-StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps);
-StudyOutages power_flow_study(const ContingencyStudy& study, const std::vector<IntactStep>& steps);
+/// Studies some outages at some time steps, and leaves in `findings` what it finds out about each step.
+using StudyOutages = std::function<void(OutageRange range, std::vector<OutageFindings>& findings)>;
+
+// Either method prepares what it studies, and then answers from any number of threads. A snapshot, if there is one,
+// gets the flows of each outage; `progress` ticks once for each.
+StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps,
+                          ContingencySnapshotResults* snapshot, ProgressBar& progress);
+StudyOutages power_flow_study(const ContingencyStudy& study, const IntactStep& step,
+                              ContingencySnapshotResults* snapshot, ProgressBar& progress);
 
 }  // namespace zelk

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -68,7 +69,7 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       followers_(nc_, results_, *network_, options),
       distributed_slack_(options.distributed_slack),
       ignores_single_buses_(options.ignore_single_node_islands),
-      flows_(arma::real(results_.Sf)),
+      flows_(arma::real(flows_at_stronger_ends(results_))),
       P_(arma::real(nc_.get_power_injections())),
       sources_(find_sources(nc_)),
       follows_voltage_(nc_.bus_data.nbus),

@@ -53,13 +53,14 @@ class LinearStep {
 
   const NumericalCircuit& circuit() const { return nc_; }
   const LinearNetwork& network() const { return *network_; }
+  /// MW on each branch at the end that carries more.
   const arma::vec& flows() const { return flows_; }
   const NumericPowerFlowResults& results() const { return results_; }
 
   /// What keeps every outage from being linear, or null.
   Reason why_none_is_linear() const { return for_all_; }
 
-  /// MW on each branch after the outage, or why they do not follow from those before it.
+  /// The same after the outage, or why it does not follow from what was before it.
   std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
   /// Change of the flow on a branch per MW at each bus of the grid, after an outage whose flows have been found.

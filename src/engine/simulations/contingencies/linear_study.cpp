@@ -1,8 +1,11 @@
 #include <format>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
-#include "engine/simulations/power_flow/power_flow.hpp"
+#include "engine/simulations/contingencies/outage_power_flow.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
@@ -18,36 +21,42 @@ struct Solution {
 
 /// The grid that an outage has left, with a power flow of its own.
 struct Rest {
-  NumericalCircuit nc;
+  OutagePowerFlow power_flow;
   NumericPowerFlowResults results;
 
-  Rest(NumericalCircuit circuit, const PowerFlowOptions& options)
-      : nc(std::move(circuit)), results(multi_island_pf_nc(nc, options)) {}
+  Rest(const SolvedStep& step, const Outage& outage) : power_flow(step), results(power_flow.solve(outage)) {}
 };
 
 class LinearStudy {
  public:
-  LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps) : study_(study), steps_(steps) {
+  LinearStudy(const ContingencyStudy& study, std::vector<IntactStep>& steps, ContingencySnapshotResults* snapshot,
+              ProgressBar& progress)
+      : study_(study), steps_(steps), snapshot_(snapshot), progress_(progress) {
     for (IntactStep& step : steps) {
       networks_.push_back(find_network(step.nc));
       linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options);
-      if (const Reason reason = linear_.back().why_none_is_linear()) {
+      const Reason reason = linear_.back().why_none_is_linear();
+      if (reason && step.results.converged) {
         step.log.add_info("Each outage gets a power flow of its own", std::format("t={}", step.t), reason);
       }
     }
   }
 
-  void run(OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) const {
-    for (std::size_t c = range.first; c < range.last; ++c) {
-      std::optional<OutageFactors> factors;
-      for (std::size_t i = 0; i < steps_.size(); ++i) {
-        check_interrupt();
-        if (i == 0 || networks_[i] != networks_[i - 1]) {
-          factors.emplace(NetworkOutage(*networks_[i], study_.outages[c].branches));
+  void run(OutageRange range, std::vector<OutageFindings>& findings) const {
+    factors_.lend([&](LuMemory& memory) {
+      const LuMemory::Use use(memory);
+      for (std::size_t c = range.first; c < range.last; ++c) {
+        std::optional<OutageFactors> factors;
+        for (std::size_t i = 0; i < steps_.size(); ++i) {
+          check_interrupt();
+          if (i == 0 || networks_[i] != networks_[i - 1]) {
+            factors.emplace(NetworkOutage(*networks_[i], study_.outages[c].branches));
+          }
+          study_outage(c, i, *factors, findings[i]);
         }
-        study_outage(c, i, *factors, findings[i], snapshot);
+        progress_.tick();
       }
-    }
+    });
   }
 
  private:
@@ -58,21 +67,19 @@ class LinearStudy {
     return network;
   }
 
-  void study_outage(std::size_t c, std::size_t i, OutageFactors& factors, OutageFindings& findings,
-                    ContingencySnapshotResults* snapshot) const {
+  void study_outage(std::size_t c, std::size_t i, OutageFactors& factors, OutageFindings& findings) const {
     const IntactStep& step = steps_[i];
     const Outage& outage = study_.outages[c];
     const std::optional<Solution> solution = solve(c, i, factors, findings);
     const bool is_reported = study_.options.detailed_massive_report;
     if (!solution) {
-      findings.log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, step.t));
       if (is_reported) step.judge.report_unsolved(c, outage.group->name, findings.report);
       return;
     }
     const arma::vec& flows = solution->flows;
-    const arma::vec loading = flows / (step.judge.contingency_rates + no_rating);
-    if (snapshot) {
-      snapshot->set_contingency(flows, loading, c);
+    const arma::vec loading = flows / ((is_ptdf_ ? step.judge.contingency_rates : step.judge.rates) + no_rating);
+    if (snapshot_) {
+      snapshot_->set_contingency(flows, loading, c);
     } else {
       findings.raise(flows, loading);
     }
@@ -102,13 +109,20 @@ class LinearStudy {
       solution = {std::move(*flows),
                   [&, i](arma::uword branch) { return linear_[i].sensitivity(outage, factors, branch); }};
     } else {
-      const auto rest = std::make_shared<const Rest>(compile_without(step.compiler, outage), study_.options.pf_options);
-      if (!rest->results.converged) return std::nullopt;
-      findings.cut_off(c, step.cut_off_demand(rest->nc, rest->results));
-      solution = {arma::real(rest->results.Sf), sensitivity_of(rest)};
+      const SolvedStep solved{step.compiler, step.nc, step.results, *networks_[i], study_.options.pf_options};
+      const auto rest = std::make_shared<const Rest>(solved, outage);
+      if (!rest->results.converged) {
+        tell_unsolved(outage, step.t, rest->results.logger, findings.log);
+        return std::nullopt;
+      }
+      findings.cut_off(c, step.cut_off_demand(rest->power_flow.circuit(), rest->results));
+      solution = {arma::real(flows_at_stronger_ends(rest->results)), sensitivity_of(rest)};
     }
-    if (!solution.flows.is_finite()) return std::nullopt;  // a power may be scaled by something that is no number
-    if (study_.options.lin_options.distribute_slack) {
+    if (!solution.flows.is_finite()) {  // a power may be scaled by something that is no number
+      tell_unsolved(outage, step.t, {}, findings.log);
+      return std::nullopt;
+    }
+    if (is_ptdf_ && study_.options.lin_options.distribute_slack) {
       solution.sensitivity = sensitivity_with_equal_shares(outage, step);
     }
     return solution;
@@ -118,8 +132,9 @@ class LinearStudy {
   Sensitivity sensitivity_of(std::shared_ptr<const Rest> rest) const {
     return [this, rest, step = std::shared_ptr<const LinearStep>()](arma::uword branch) mutable {
       if (!step) {
-        step = std::make_shared<const LinearStep>(rest->nc, rest->results, make_outage_network(rest->nc),
-                                                  study_.options.pf_options);
+        const NumericalCircuit& nc = rest->power_flow.circuit();
+        step =
+            std::make_shared<const LinearStep>(nc, rest->results, make_outage_network(nc), study_.options.pf_options);
       }
       return step->sensitivity({}, {NetworkOutage(step->network(), {})}, branch);
     };
@@ -134,17 +149,20 @@ class LinearStudy {
 
   const ContingencyStudy& study_;
   const std::vector<IntactStep>& steps_;
+  ContingencySnapshotResults* snapshot_;
+  ProgressBar& progress_;
+  const bool is_ptdf_ = study_.options.contingency_method == ContingencyMethod::PTDF;
   std::vector<std::shared_ptr<const LinearNetwork>> networks_;
   std::vector<LinearStep> linear_;
+  mutable Pool<LuMemory> factors_{[] { return LuMemory(); }};
 };
 
 }  // namespace
 
-StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps) {
-  const auto linear = std::make_shared<const LinearStudy>(study, steps);
-  return [linear](OutageRange range, std::vector<OutageFindings>& findings, ContingencySnapshotResults* snapshot) {
-    linear->run(range, findings, snapshot);
-  };
+StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps,
+                          ContingencySnapshotResults* snapshot, ProgressBar& progress) {
+  const auto linear = std::make_shared<const LinearStudy>(study, steps, snapshot, progress);
+  return [linear](OutageRange range, std::vector<OutageFindings>& findings) { linear->run(range, findings); };
 }
 
 }  // namespace zelk

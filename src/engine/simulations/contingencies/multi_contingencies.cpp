@@ -1,91 +1,60 @@
 #include "engine/simulations/contingencies/multi_contingencies.hpp"
 
 #include <algorithm>
-#include <format>
-#include <iostream>
-#include <stdexcept>
 
 #include "engine/core/interrupt.hpp"
-#include "engine/grid/device_classes.hpp"
 
 namespace zelk {
 
 // What groups touch
 
-ContingencyIndices::ContingencyIndices(const Events& contingencies, const PositionMap& branches,
-                                       const PositionMap& hvdc_lines, const PositionMap& converters,
-                                       const PositionMap& buses_of_injections) {
-  std::vector<arma::uword> branch, hvdc, vsc, bus;
+namespace {
+
+/// The bus of an injection, or -1.
+arma::sword find_bus(const NumericalCircuit& circuit, const DevicePosition& device) {
+  switch (device.kind) {
+    case DeviceKindCode::Generator:
+      return circuit.generator_data.bus_idx[device.position];
+    case DeviceKindCode::Battery:
+      return circuit.battery_data.bus_idx[device.position];
+    case DeviceKindCode::Load:
+      return circuit.load_data.bus_idx[device.position];
+    case DeviceKindCode::Shunt:
+      return circuit.shunt_data.bus_idx[device.position];
+    default:
+      return -1;
+  }
+}
+
+}  // namespace
+
+ContingencyIndices::ContingencyIndices(const Outage& outage, const NumericalCircuit& circuit)
+    : branch_contingency_indices(outage.branches) {
+  std::vector<arma::uword> hvdc, vsc, bus;
   std::vector<double> factor;
-  for (const auto& event : contingencies) {
-    if (!event) throw std::invalid_argument("An event is missing");
-    const auto find = [&](const PositionMap& positions, std::vector<arma::uword>& found) {
-      const auto entry = positions.find(event->device_idtag);
-      if (entry == positions.end()) return false;
-      found.push_back(entry->second);
-      return true;
-    };
-    const bool is_off = event->prop == ContingencyOperationTypes::Active;
-    if (is_off && (find(branches, branch) || find(hvdc_lines, hvdc) || find(converters, vsc))) continue;
-    if (find(buses_of_injections, bus)) {
-      factor.push_back(is_off ? 1.0 : event->value / 100.0);
-    } else {
-      std::cerr << std::format("Contingency {} idtag not found {}\n", is_off ? "branch" : "injection",
-                               event->device_idtag);
+  for (const Outage::Unit& unit : outage.units) {
+    const auto position = static_cast<arma::uword>(unit.device.position);
+    if (unit.is_off && unit.device.kind == DeviceKindCode::Hvdc) hvdc.push_back(position);
+    if (unit.is_off && unit.device.kind == DeviceKindCode::Vsc) vsc.push_back(position);
+    if (const arma::sword own = find_bus(circuit, unit.device); own >= 0) {
+      bus.push_back(own);
+      factor.push_back(unit.is_off ? 1.0 : unit.remaining);
     }
   }
-  branch_contingency_indices = branch;
   hvdc_contingency_indices = hvdc;
   vsc_contingency_indices = vsc;
   bus_contingency_indices = bus;
   injections_factors = factor;
 }
 
-namespace {
-
-/// The positions of the devices of several lists, numbered through.
-template <typename... Lists>
-PositionMap number(const std::tuple<Lists...>& lists) {
-  PositionMap positions;
-  std::uint64_t next = 0;
-  const auto add = [&](const auto& devices) {
-    for (const auto& device : devices) positions.emplace(device->idtag, next++);
-  };
-  std::apply([&](const auto&... list) { (add(list), ...); }, lists);
-  return positions;
-}
-
-/// The position of the bus of each injection. One without a bus has none.
-PositionMap locate_injections(const MultiCircuit& grid) {
-  const auto buses = grid.bus_idtag_to_index();
-  PositionMap positions;
-  const auto add = [&](const auto& devices) {
-    for (const auto& device : devices) {
-      const auto bus = device->bus ? buses.find(device->bus->idtag) : buses.end();
-      if (bus != buses.end()) positions.emplace(device->idtag, bus->second);
-    }
-  };
-  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
-    if constexpr (requires(Data data) { data.bus_idx; }) {
-      std::apply([&](const auto&... lists) { (add(lists), ...); }, device_lists(grid, record));
-    }
-  });
-  return positions;
-}
-
-}  // namespace
-
 LinearMultiContingencies::LinearMultiContingencies(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups)
     : contingency_group_dict(events_by_group(grid)) {
-  const PositionMap branches = number(grid.branch_lists());
-  const PositionMap hvdc_lines = number(std::tie(grid.hvdc_lines));
-  const PositionMap converters = number(std::tie(grid.vscs));
-  const PositionMap buses_of_injections = locate_injections(grid);
-  for (const auto& group : groups) {
-    if (!group || !group->active) continue;
-    contingency_groups_used.push_back(group);
-    contingency_indices_list.push_back(std::make_shared<ContingencyIndices>(
-        events_on_windings(grid, query_group(*group)), branches, hvdc_lines, converters, buses_of_injections));
+  if (grid.nt == 0) return;
+  Logger of_step;
+  const NumericalCircuit circuit = compile(grid, of_step);
+  for (const Outage& outage : find_outages(grid, groups, circuit, logger)) {
+    contingency_groups_used.push_back(outage.group);
+    contingency_indices_list.push_back(std::make_shared<ContingencyIndices>(outage, circuit));
   }
 }
 

@@ -14,20 +14,16 @@
 
 namespace zelk {
 
-using PositionMap = std::map<std::string, std::uint64_t>;  // by idtag
-
 /// What a contingency group touches, as positions in the circuit.
 struct ContingencyIndices {
   arma::uvec branch_contingency_indices;
   arma::uvec hvdc_contingency_indices;
   arma::uvec vsc_contingency_indices;
-  arma::uvec bus_contingency_indices;  // one for each event on an injection
+  arma::uvec bus_contingency_indices;  // one for each injection
   arma::vec injections_factors;        // 1 where it is off, its remaining share where it is scaled
 
   ContingencyIndices() = default;
-  /// Devices that stand in no map are named on the standard error stream and left out.
-  ContingencyIndices(const Events& contingencies, const PositionMap& branches, const PositionMap& hvdc_lines,
-                     const PositionMap& converters, const PositionMap& buses_of_injections);
+  ContingencyIndices(const Outage& outage, const NumericalCircuit& circuit);
 };
 
 /// The factors of one contingency group. Flows and powers are in MW.
@@ -64,6 +60,8 @@ class LinearMultiContingencies {
   // One for each group. They outlive the set where somebody still holds them.
   std::vector<std::shared_ptr<ContingencyIndices>> contingency_indices_list;
   std::vector<std::shared_ptr<LinearMultiContingency>> multi_contingencies;  // after `compute`
+
+  Logger logger;  // of the contingencies that change nothing
 
   LinearMultiContingencies(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups);
 

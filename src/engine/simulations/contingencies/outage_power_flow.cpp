@@ -34,6 +34,7 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
     compiled_ = compile_without(step_.compiler, outage);
     return solve_rest({}, nullptr);
   }
+  if (!nc_) nc_ = std::make_unique<NumericalCircuit>(step_.nc);
   const auto turn = turn_whole_grid(outage);
   // Whoever regulates another bus looks for the way there, which a blocked branch must not seem to be.
   const bool looks_for_ways = std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
@@ -123,7 +124,18 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
     NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, {islands, &step_.results.V});
     if (results.converged && !has_collapsed(results.V)) return results;
   }
-  return multi_island_pf_nc(circuit(), step_.options, {}, {}, {islands});
+  // Where all methods have failed in the intact grid, one finds every outage that gives it a solution.
+  PowerFlowOptions anew = step_.options;
+  if (!step_.results.converged) anew.retry_with_other_methods = false;
+  return multi_island_pf_nc(circuit(), anew, {}, {}, {islands});
+}
+
+bool OutagePowerFlow::can_shed(const arma::vec& power, const NumericPowerFlowResults& solved) const {
+  PowerFlowOptions near = step_.options;
+  near.retry_with_other_methods = false;
+  const arma::cx_vec S = circuit().get_power_injections_pu() - power / circuit().Sbase;
+  const NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, solved.V, S, {nullptr, &solved.V});
+  return results.converged && !has_collapsed(results.V);
 }
 
 }  // namespace zelk

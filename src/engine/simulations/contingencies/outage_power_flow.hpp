@@ -20,12 +20,15 @@ struct SolvedStep {
 /// Solves the power flow of outage after outage. Each thread needs its own.
 class OutagePowerFlow {
  public:
-  explicit OutagePowerFlow(const SolvedStep& step) : step_(step), nc_(std::make_unique<NumericalCircuit>(step.nc)) {}
+  explicit OutagePowerFlow(const SolvedStep& step) : step_(step) {}
 
   NumericPowerFlowResults solve(const Outage& outage);
 
   /// The circuit that the last outage has left.
   const NumericalCircuit& circuit() const { return compiled_ ? *compiled_ : *nc_; }
+
+  /// Whether it has a solution near this one when buses shed power (MW).
+  bool can_shed(const arma::vec& power, const NumericPowerFlowResults& solved) const;
 
  private:
   bool changes_branches_alone(const Outage& outage) const;
@@ -37,8 +40,8 @@ class OutagePowerFlow {
                                      const std::vector<NumericalCircuit>* islands) const;
 
   SolvedStep step_;
-  std::unique_ptr<NumericalCircuit> nc_;                  // keeps its place, as what changes it refers to it
-  std::optional<std::vector<NumericalCircuit>> islands_;  // that outages leave whole
+  std::unique_ptr<NumericalCircuit> nc_;  // once branches fail; keeps its place, as what changes it refers to it
+  std::optional<std::vector<NumericalCircuit>> islands_;                              // that outages leave whole
   std::shared_ptr<Found<IslandPlan>> whole_ = std::make_shared<Found<IslandPlan>>();  // of all that keep it together
   std::optional<ChangedValues> changed_;                                              // of the circuit and its islands
   std::optional<NumericalCircuit> compiled_;  // for an outage that changes more than branches

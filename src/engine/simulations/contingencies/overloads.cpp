@@ -136,9 +136,13 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
   const double rating = srap_rever_to_nominal_rating ? rates(branch) : contingency_rates(branch);
   const double flow = std::abs(contingency.flow(branch));
   const std::vector<Helper> used = bring_down(flow, rating, std::move(helpers), srap_max_power);
-  for (const auto& [bus, effect, power] : used) srap_used_power(bus) += power;
-  if (!used.empty()) relief = static_cast<float>(std::abs(flow - rating));
-  return !used.empty();
+  if (used.empty()) return false;
+  arma::vec shed(arma::size(srap_used_power), arma::fill::zeros);
+  for (const auto& [bus, effect, power] : used) shed(bus) = power;
+  if (contingency.can_shed && !contingency.can_shed(shed)) return false;
+  srap_used_power += shed;
+  relief = static_cast<float>(std::abs(flow - rating));
+  return true;
 }
 
 void OverloadJudge::report_unsolved(std::uint64_t position, const std::string& name,

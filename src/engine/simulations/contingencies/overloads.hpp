@@ -48,6 +48,8 @@ struct OverloadJudge {
     /// and, in a second column, across. Empty: SRAP is not tried.
     std::function<arma::mat(arma::uword branch)> sensitivity;
     arma::vec lost_power = {};  // that each bus can no longer shed, as its units have failed; empty: none
+    /// Whether the grid has a solution once its buses shed so much. Empty: it always has.
+    std::function<bool(const arma::vec& shed)> can_shed = {};
   };
 
   /// Appends a row for every monitored branch that is overloaded before anything fails.

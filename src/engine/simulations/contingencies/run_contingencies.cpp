@@ -35,18 +35,26 @@ std::vector<OutageRange> deal(std::size_t count, unsigned n_threads) {
   return ranges;
 }
 
+/// The outages of a linear power flow follow from its factors, which tell the flows alone.
+bool is_linear(const ContingencyAnalysisOptions& options, bool keeps_power_flows) {
+  if (options.contingency_method == ContingencyMethod::PTDF) return true;
+  return options.pf_options.solver_type == SolverType::DC && !keeps_power_flows;
+}
+
 std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<const std::uint64_t> times) {
   std::vector<IntactStep> steps;
   for (const auto t : times) steps.emplace_back(study, t);
   return steps;
 }
 
-/// Studies these steps. `take` gets the findings about each of them: first on the intact grid, then on all outages,
-/// some at a time, in their order.
+/// Studies these steps, or the only one by power flows. `take` gets the findings about each of them: first on the
+/// intact grid, then on all outages, some at a time, in their order.
 void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps, unsigned n_threads,
-                   ContingencySnapshotResults* snapshot, std::function<void(std::vector<OutageFindings>)> take) {
-  const bool is_linear = study.options.contingency_method == ContingencyMethod::PTDF;
-  const StudyOutages study_range = is_linear ? linear_study(study, steps) : power_flow_study(study, steps);
+                   ContingencySnapshotResults* snapshot, ProgressBar& progress,
+                   std::function<void(std::vector<OutageFindings>)> take) {
+  const StudyOutages study_range = is_linear(study.options, snapshot)
+                                       ? linear_study(study, steps, snapshot, progress)
+                                       : power_flow_study(study, steps[0], snapshot, progress);
   const auto ranges = deal(study.outages.size(), n_threads);
   const OutageFindings none(study.grid.get_branch_number());
   std::vector<OutageFindings> intact(steps.size(), none);
@@ -57,7 +65,7 @@ void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps
   InOrder<std::vector<OutageFindings>> found(std::move(take));
   const auto run = [&](std::size_t i) {
     std::vector<OutageFindings> findings(steps.size(), none);
-    study_range(ranges[i], findings, snapshot);
+    study_range(ranges[i], findings);
     found.add(i, std::move(findings));
   };
   ParallelFor(std::size_t{0}, ranges.size(), run, n_threads);
@@ -81,7 +89,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   const ContingencyStudy study(grid, options, times[0]);
 
   // Threads share the steps. Where there are too few for them, they share the outages of each.
-  constexpr std::size_t most_steps_at_once = 32;
+  const std::size_t most_steps_at_once = is_linear(options, false) ? 32 : 1;  // that share factors
   constexpr std::size_t blocks_per_thread = 4;
   const unsigned threads = requested_threads(n_threads);
   const bool shares_steps = times.size() >= threads;
@@ -91,21 +99,21 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   log.merge(study.log);
   StepLogs logs(log);
   LargestCutOffs cut_offs(study.outages);
-  ProgressBar progress(times.size());
+  ProgressBar progress(blocks.size() * study.outages.size());
   const auto run_block = [&](std::size_t b) {
     const auto [first, last] = blocks[b];
     std::vector<IntactStep> steps = solve_intact(study, std::span(times).subspan(first, last - first));
-    study_outages(study, steps, shares_steps ? 1 : threads, nullptr, [&](std::vector<OutageFindings> findings) {
-      for (std::size_t i = 0; i < steps.size(); ++i) {
-        findings[i].add_to(results, steps[i].t);
-        reports[first + i].merge(findings[i].report);
-        steps[i].log.merge(findings[i].log);
-        cut_offs.add(findings[i].cut_offs, steps[i].t);
-      }
-    });
+    study_outages(study, steps, shares_steps ? 1 : threads, nullptr, progress,
+                  [&](std::vector<OutageFindings> findings) {
+                    for (std::size_t i = 0; i < steps.size(); ++i) {
+                      findings[i].add_to(results, steps[i].t);
+                      reports[first + i].merge(findings[i].report);
+                      steps[i].log.merge(findings[i].log);
+                      cut_offs.add(findings[i].cut_offs, steps[i].t);
+                    }
+                  });
     for (std::size_t i = 0; i < steps.size(); ++i) {
       logs.add(first + i, std::move(steps[i].log));
-      progress.tick();
     }
   };
   ParallelFor(std::size_t{0}, blocks.size(), run_block, shares_steps ? threads : 1);
@@ -129,11 +137,13 @@ ContingencySnapshotResults run_contingencies_at(const MultiCircuit& grid, const 
   std::vector<IntactStep> steps = solve_intact(study, {&t_idx, 1});
   Logger& log = steps[0].log;
   LargestCutOffs cut_offs(study.outages);
-  study_outages(study, steps, requested_threads(n_threads), &results, [&](std::vector<OutageFindings> findings) {
-    results.report.merge(findings[0].report);
-    log.merge(findings[0].log);
-    cut_offs.add(findings[0].cut_offs, t_idx);
-  });
+  ProgressBar progress(study.outages.size());
+  study_outages(study, steps, requested_threads(n_threads), &results, progress,
+                [&](std::vector<OutageFindings> findings) {
+                  results.report.merge(findings[0].report);
+                  log.merge(findings[0].log);
+                  cut_offs.add(findings[0].cut_offs, t_idx);
+                });
   results.logger = logger;
   results.logger.merge(study.log);
   results.logger.merge(log);

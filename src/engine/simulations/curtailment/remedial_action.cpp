@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/simulations/contingencies/linear_analysis.hpp"
-#include "engine/simulations/curtailment/branch_flow.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {

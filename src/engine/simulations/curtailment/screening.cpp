@@ -7,8 +7,8 @@
 #include "engine/core/pool.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/contingencies/linear_analysis.hpp"
-#include "engine/simulations/curtailment/branch_flow.hpp"
 #include "engine/simulations/curtailment/remedial_action.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "utils/sparse_lu.hpp"
 

@@ -1,7 +1,8 @@
 // The scores of a power flow, all of them to be as small as possible:
 //
 //     losses         sum of the active losses of branches, HVDC lines and converters
-//     overload       sum of max(|loading| - 1, 0) overload_cost          over the branches that have a rating
+//     overload       sum of max(|S| / rate - 1, 0) overload_cost         over the branches that have a rating, with
+//                                                                        the power S at the end that carries more
 //     voltage        sum of (how far |V| is beyond Vmin or Vmax) cost_v   over the buses in service
 //     voltage angle  sum of (how far arg V is beyond its limits) cost_a   over the buses in service
 
@@ -11,16 +12,20 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "engine/simulations/power_flow/branch_flow.hpp"
+
 namespace zelk {
 
 namespace {
 
 double beyond(double value, double low, double high) { return std::max({low - value, value - high, 0.0}); }
 
-double overload_score(const PassiveBranchData& branches, const arma::cx_vec& loading) {
+double overload_score(const PassiveBranchData& branches, const NumericPowerFlowResults& results) {
   double score = 0.0;
   for (std::size_t i = 0; i < branches.nelm; ++i) {
-    if (branches.rates[i] > 0.0) score += std::max(std::abs(loading[i]) - 1.0, 0.0) * branches.overload_cost[i];
+    if (!(branches.rates[i] > 0.0)) continue;
+    const double loading = std::abs(flow_at_stronger_end(results, i)) / branches.rates[i];
+    score += std::max(loading - 1.0, 0.0) * branches.overload_cost[i];
   }
   return score;
 }
@@ -63,7 +68,7 @@ arma::vec::fixed<4> score_power_flow(const NumericalCircuit& circuit, const Nume
   }
   const double losses =
       (arma::accu(results.losses) + arma::accu(results.losses_hvdc)).real() + arma::accu(results.losses_vsc);
-  return {losses, overload_score(circuit.passive_branch_data, results.loading), voltage, angle};
+  return {losses, overload_score(circuit.passive_branch_data, results), voltage, angle};
 }
 
 }  // namespace zelk

@@ -132,11 +132,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
   Logger before = logger;
-  if (options.consider_contingencies && !steps.empty()) {
-    Logger of_steps;  // each of them tells it again
-    find_outages(grid, options.contingency_groups_used.value_or(grid.contingency_groups),
-                 StepCompiler(compiler).compile(of_steps, steps[0]), before);
-  }
+  before.merge(study.contingencies.log());
   StepLogs logs(std::move(before));
   const unsigned threads = stores_energy(grid) || groups.size() < 2 ? 1 : requested_threads(n_threads);
   const auto solve_group = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {

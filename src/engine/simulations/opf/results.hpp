@@ -85,8 +85,10 @@ class OptimalPowerFlowResults : public ResultsTemplate {
             "Price of each bus: what one more MWh there would cost. Without a network, the first bus has that of all."},
         Series{"Sf", "branch_sf", &R::Sf, &G::nbr, "Power into each branch at its from end (MVA)."},
         Series{"St", "branch_st", &R::St, &G::nbr, "Power into each branch at its to end (MVA)."},
-        Series{"loading", "branch_loading", &R::loading, &G::nbr,
-               "Loading of each branch: 1 at its rating. The linear optimal power flow gives it the sign of `Sf`."},
+        Series{
+            "loading", "branch_loading", &R::loading, &G::nbr,
+            "Loading of each branch at its from end: 1 at its rating, which limits both ends. The linear optimal power "
+            "flow gives it the sign of `Sf`."},
         Series{"losses", "branch_losses", &R::losses, &G::nbr,
                "Losses of each branch (MW). The linear optimal power flow has them with `add_losses_approximation` "
                "alone."},

@@ -77,7 +77,7 @@ class PowerFlowResults : public ResultsTemplate {
                "Phase shift of each branch (rad): a positive one makes the to end lag.", &N::tap_angle},
         Series{"loading", "branch_loading", &P::loading, &G::nbr,
                "Power into each branch at its from end, per unit of its rating. It is complex: `abs(loading) > 1` "
-               "finds the overloads.",
+               "finds the overloads of that end. The rating limits the power at the to end as well.",
                &N::loading},
         Series{"losses", "branch_losses", &P::losses, &G::nbr, "Losses of each branch (MVA).", &N::losses},
         Series{"Pf_hvdc", "hvdc_pf", &P::Pf_hvdc, &G::nhvdc, "Power into each HVDC line at its from end (MW).",

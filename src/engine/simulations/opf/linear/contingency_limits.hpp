@@ -15,6 +15,9 @@ class ContingencyLimits {
   /// Without contingency groups it asks for nothing.
   ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 
+  /// Names the contingencies that change nothing.
+  Logger log() const { return contingencies_ ? contingencies_->logger : Logger(); }
+
   /// Remembers how the flows of a step follow its outages.
   void add_step(const OpfStep& step);
 

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "engine/simulations/power_flow/branch_flow.hpp"
+
 namespace zelk {
 
 namespace {
@@ -33,7 +35,7 @@ class Reader {
       const arma::uword at = data.original_idx[k];
       const std::complex<double> Sf = Sbase_ * operation_.flows.Sf[k];
       const std::complex<double> St = Sbase_ * operation_.flows.St[k];
-      const double excess = std::max(std::max(std::abs(Sf), std::abs(St)) - data.rates[k], 0.0);
+      const double excess = std::max(std::abs(flow_at_stronger_end(Sf, St)) - data.rates[k], 0.0);
       results_.Sf(at, t_) = Sf;
       results_.St(at, t_) = St;
       results_.loading(at, t_) = std::abs(Sf) / (data.rates[k] + 1e-9 * Sbase_);
