@@ -30,9 +30,10 @@ bool has_collapsed(const arma::cx_vec& V) {
 NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
   changed_.emplace();
   compiled_.reset();
+  known_islands_ = nullptr;
   if (!changes_branches_alone(outage)) {
     compiled_ = compile_without(step_.compiler, outage);
-    return solve_rest({}, nullptr);
+    return solve_rest({});
   }
   if (!nc_) nc_ = std::make_unique<NumericalCircuit>(step_.nc);
   const auto turn = turn_whole_grid(outage);
@@ -41,11 +42,12 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
   if (!turn || looks_for_ways) {
     nc_->share_structure(nullptr);
     for (const arma::uword k : outage.branches) changed_->set(nc_->passive_branch_data.active[k], 0);
-    return solve_rest(turn, nullptr);
+    return solve_rest(turn);
   }
   nc_->share_structure(whole_);
   block(outage.branches);
-  NumericPowerFlowResults results = solve_rest(turn, islands_->empty() ? nullptr : &*islands_);
+  if (!islands_->empty()) known_islands_ = &*islands_;
+  NumericPowerFlowResults results = solve_rest(turn);
   clear(results, outage.branches);
   return results;
 }
@@ -114,27 +116,26 @@ bool OutagePowerFlow::starts_anew() const {
 }
 
 /// Who finds nothing near the intact grid at once looks elsewhere, as a power flow of its own would.
-NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn,
-                                                    const std::vector<NumericalCircuit>* islands) const {
+NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::vec>& turn) const {
   if (!starts_anew()) {
     arma::cx_vec V = start_from(circuit(), step_.results.V);
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
     PowerFlowOptions near = step_.options;
     near.retry_with_other_methods = false;
-    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, {islands, &step_.results.V});
+    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, {known_islands_, &step_.results.V});
     if (results.converged && !has_collapsed(results.V)) return results;
   }
   // Where all methods have failed in the intact grid, one finds every outage that gives it a solution.
   PowerFlowOptions anew = step_.options;
   if (!step_.results.converged) anew.retry_with_other_methods = false;
-  return multi_island_pf_nc(circuit(), anew, {}, {}, {islands});
+  return multi_island_pf_nc(circuit(), anew, {}, {}, {known_islands_});
 }
 
 bool OutagePowerFlow::can_shed(const arma::vec& power, const NumericPowerFlowResults& solved) const {
   PowerFlowOptions near = step_.options;
   near.retry_with_other_methods = false;
   const arma::cx_vec S = circuit().get_power_injections_pu() - power / circuit().Sbase;
-  const NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, solved.V, S, {nullptr, &solved.V});
+  const NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, solved.V, S, {known_islands_, &solved.V});
   return results.converged && !has_collapsed(results.V);
 }
 

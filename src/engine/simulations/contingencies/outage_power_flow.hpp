@@ -36,15 +36,15 @@ class OutagePowerFlow {
   bool starts_anew() const;
   void block(const arma::uvec& failed);
   void cut_islands();
-  NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn,
-                                     const std::vector<NumericalCircuit>* islands) const;
+  NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn) const;
 
   SolvedStep step_;
   std::unique_ptr<NumericalCircuit> nc_;  // once branches fail; keeps its place, as what changes it refers to it
   std::optional<std::vector<NumericalCircuit>> islands_;                              // that outages leave whole
   std::shared_ptr<Found<IslandPlan>> whole_ = std::make_shared<Found<IslandPlan>>();  // of all that keep it together
   std::optional<ChangedValues> changed_;                                              // of the circuit and its islands
-  std::optional<NumericalCircuit> compiled_;  // for an outage that changes more than branches
+  std::optional<NumericalCircuit> compiled_;                      // for an outage that changes more than branches
+  const std::vector<NumericalCircuit>* known_islands_ = nullptr;  // of the circuit that the last outage has left
 };
 
 }  // namespace zelk

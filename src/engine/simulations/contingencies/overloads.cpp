@@ -71,6 +71,7 @@ void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsRep
 }
 
 void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& report, arma::vec& srap_used_power) const {
+  std::vector<Relief> reliefs;
   for (const auto m : monitored) {
     const double flow = std::abs(contingency.flow(m));
     const double before = std::abs(contingency.base_flow(m));
@@ -104,20 +105,27 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
       row.msg_ov = row.msg_srap = "Error";
       row.srap_power = no_answer;
     }
+    row.post_srap_flow = flow;
+    row.post_srap_loading = flow / rate;
     if (tries_srap && use_srap && contingency.sensitivity) {
-      row.solved_by_srap = relieve(contingency, m, row.srap_power, srap_used_power);
-      if (row.solved_by_srap && loading <= srap_limit) row.msg_ov = "Overload acceptable";
+      if (auto relief = find_relief(contingency, m, report.size())) reliefs.push_back(std::move(*relief));
     }
-    const double relief = row.msg_ov == "Error" ? 0.0 : row.srap_power;
-    row.post_srap_flow = std::max(0.0, flow - relief);
-    row.post_srap_loading = row.post_srap_flow.real() / rate;
     report.add_entry(std::move(row));
+  }
+
+  for (const Relief& relief : leave_bearable(std::move(reliefs), contingency)) {
+    ContingencyTableEntry& row = report.entries[relief.row];
+    row.solved_by_srap = true;
+    row.srap_power = relief.power;
+    row.post_srap_flow = std::max(0.0, row.post_contingency_flow.real() - relief.power);
+    row.post_srap_loading = row.post_srap_flow.real() / (row.base_rating + no_rating);
+    if (row.msg_srap == "SRAP applicable") row.msg_ov = "Overload acceptable";
+    srap_used_power += relief.shed;
   }
 }
 
-/// Lets buses shed what brings the branch back to its rating, if they can. `relief` is what its flow falls by.
-bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double& relief,
-                            arma::vec& srap_used_power) const {
+std::optional<OverloadJudge::Relief> OverloadJudge::find_relief(const Case& contingency, arma::uword branch,
+                                                                std::size_t row) const {
   constexpr double smallest_sensitivity = 0.001;
   const arma::mat sensitivity = contingency.sensitivity(branch);
   const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
@@ -136,13 +144,24 @@ bool OverloadJudge::relieve(const Case& contingency, arma::uword branch, double&
   const double rating = srap_rever_to_nominal_rating ? rates(branch) : contingency_rates(branch);
   const double flow = std::abs(contingency.flow(branch));
   const std::vector<Helper> used = bring_down(flow, rating, std::move(helpers), srap_max_power);
-  if (used.empty()) return false;
-  arma::vec shed(arma::size(srap_used_power), arma::fill::zeros);
+  if (used.empty()) return std::nullopt;
+  arma::vec shed(available_power.n_elem, arma::fill::zeros);
   for (const auto& [bus, effect, power] : used) shed(bus) = power;
-  if (contingency.can_shed && !contingency.can_shed(shed)) return false;
-  srap_used_power += shed;
-  relief = static_cast<float>(std::abs(flow - rating));
-  return true;
+  return Relief{row, static_cast<float>(std::abs(flow - rating)), std::move(shed)};
+}
+
+/// Those that the grid can bear. Where each bus may shed the most that any of them asks for, it may shed less: one look
+/// mostly serves all, and where it doesn't, each half gets its own.
+std::vector<OverloadJudge::Relief> OverloadJudge::leave_bearable(std::vector<Relief> reliefs, const Case& contingency) {
+  if (reliefs.empty() || !contingency.can_shed) return reliefs;
+  arma::vec most = reliefs[0].shed;
+  for (const Relief& relief : reliefs) most = arma::max(most, relief.shed);
+  if (contingency.can_shed(most)) return reliefs;
+  if (reliefs.size() == 1) return {};
+  const auto middle = reliefs.begin() + static_cast<std::ptrdiff_t>(reliefs.size() / 2);
+  std::vector<Relief> borne = leave_bearable({reliefs.begin(), middle}, contingency);
+  std::ranges::move(leave_bearable({middle, reliefs.end()}, contingency), std::back_inserter(borne));
+  return borne;
 }
 
 void OverloadJudge::report_unsolved(std::uint64_t position, const std::string& name,
