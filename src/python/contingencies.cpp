@@ -39,7 +39,7 @@ Without `pf_options` its power flows are linear ones, those after each outage to
       optional(
           &O::use_srap, "use_srap",
           "Look whether a special remedial action scheme (SRAP) can relieve an overload: units with `srap_enabled` "
-          "lower their power."),
+          "lower their power, if that leaves the grid with a solution."),
       optional(&O::srap_max_power, "srap_max_power", "Most power that they shed together (MW)."),
       optional(&O::srap_top_n, "srap_top_n", "Most buses where they do it together."),
       optional(&O::srap_dead_band, "srap_dead_band",
@@ -53,7 +53,7 @@ Without `pf_options` its power flows are linear ones, those after each outage to
                "Smallest rise of a flow that is reported, as a share of the flow before."),
       optional(&O::contingency_method, "contingency_method",
                "*PTDF*: linear changes of the flows before the outage, or a power flow where an outage is not linear. "
-               "*PowerFlow*: a power flow for every outage. No other is supported."));
+               "*PowerFlow*: what a power flow for every outage gives. No other is supported."));
 }
 
 /// The columns of the report, as arguments and as properties.

@@ -147,13 +147,13 @@ def test_a_branch_is_judged_at_the_end_that_carries_more(method):
 
 @pytest.mark.parametrize("most_import", [300.0, 1000.0])
 def test_a_remedial_action_leaves_the_grid_with_a_solution(most_import):
-    """A plant would shed 350 of its 500 MW to relieve a cable. The town that it feeds has to get them from elsewhere."""
+    """A plant would shed 350 MW to relieve a cable. The town that it feeds has to get them from elsewhere."""
     grid = pz.MultiCircuit()
     elsewhere, plant, town = (pz.Bus(is_slack=is_slack) for is_slack in (True, False, False))
     for bus in (elsewhere, plant, town):
         grid.add_bus(bus)
-    lines = [("line", plant, 0.0005, 999.0), ("cable", plant, 0.1, 150.0), ("import", elsewhere, 100 / most_import, 999.0)]
-    for name, start, x, rate in lines:
+    for name, start, x in (("line", plant, 0.0005), ("cable", plant, 0.1), ("import", elsewhere, 100 / most_import)):
+        rate = 150.0 if name == "cable" else 9999.0
         line = pz.Line(nt=1, name=name, bus_from=start, bus_to=town, x=x, rate=rate, protection_rating_factor=5.0)
         grid.add_line(line)
     for bus, power in ((elsewhere, 0.0), (plant, 500.0), (town, 0.0)):

@@ -42,6 +42,51 @@ std::vector<Helper> bring_down(std::complex<double> flow, double rating, std::ve
   return {};
 }
 
+/// What brings a branch back to its rating.
+struct Relief {
+  std::size_t row;  // of the branch, in the report
+  double power;     // that its flow falls by
+  std::vector<Helper> helpers;
+};
+
+/// The buses that have most effect, with what each sheds. None where that isn't enough.
+std::vector<Helper> find_helpers(const OverloadJudge& judge, const OverloadJudge::Case& contingency, arma::uword branch,
+                                 double rating) {
+  constexpr double smallest_sensitivity = 0.001;
+  const arma::mat sensitivity = contingency.sensitivity(branch);
+  const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
+  std::vector<Helper> helpers;
+  for (arma::uword bus = 0; bus < sensitivity.n_rows; ++bus) {
+    const double across = sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0;
+    const std::complex<double> effect = direction * std::complex(sensitivity(bus, 0), across);
+    const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
+    const double available = judge.available_power(bus) - lost;
+    if (effect.real() > smallest_sensitivity && available > 0.0) helpers.push_back({bus, effect, available});
+  }
+  const auto usefulness = [](const Helper& helper) { return std::round(helper.effect.real() / rounding); };
+  std::ranges::stable_sort(helpers, std::greater(), usefulness);  // equals stay in the order of the grid
+  const int most = judge.srap_top_n;
+  if (most >= 0 && helpers.size() > static_cast<std::size_t>(most)) helpers.resize(most);
+  return bring_down(std::abs(contingency.flow(branch)), rating, std::move(helpers), judge.srap_max_power);
+}
+
+/// Those that leave the grid with a solution. Where each bus may shed the most that any of them asks for, it may shed
+/// less: one look mostly serves all, and where it doesn't, each half gets its own.
+std::vector<Relief> leave_bearable(std::vector<Relief> reliefs, const OverloadJudge& judge,
+                                   const OverloadJudge::Case& contingency) {
+  if (reliefs.empty() || !contingency.can_shed) return reliefs;
+  arma::vec most(judge.available_power.n_elem, arma::fill::zeros);
+  for (const Relief& relief : reliefs) {
+    for (const Helper& helper : relief.helpers) most(helper.bus) = std::max(most(helper.bus), helper.power);
+  }
+  if (contingency.can_shed(most)) return reliefs;
+  if (reliefs.size() == 1) return {};
+  const auto middle = reliefs.begin() + static_cast<std::ptrdiff_t>(reliefs.size() / 2);
+  std::vector<Relief> borne = leave_bearable({reliefs.begin(), middle}, judge, contingency);
+  std::ranges::move(leave_bearable({middle, reliefs.end()}, judge, contingency), std::back_inserter(borne));
+  return borne;
+}
+
 }  // namespace
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
@@ -108,60 +153,23 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
     row.post_srap_flow = flow;
     row.post_srap_loading = flow / rate;
     if (tries_srap && use_srap && contingency.sensitivity) {
-      if (auto relief = find_relief(contingency, m, report.size())) reliefs.push_back(std::move(*relief));
+      const double target = srap_rever_to_nominal_rating ? rates(m) : contingency_rates(m);
+      auto helpers = find_helpers(*this, contingency, m, target);
+      const double relief = static_cast<float>(std::abs(flow - target));
+      if (!helpers.empty()) reliefs.push_back({report.size(), relief, std::move(helpers)});
     }
     report.add_entry(std::move(row));
   }
 
-  for (const Relief& relief : leave_bearable(std::move(reliefs), contingency)) {
+  for (const Relief& relief : leave_bearable(std::move(reliefs), *this, contingency)) {
     ContingencyTableEntry& row = report.entries[relief.row];
     row.solved_by_srap = true;
     row.srap_power = relief.power;
     row.post_srap_flow = std::max(0.0, row.post_contingency_flow.real() - relief.power);
     row.post_srap_loading = row.post_srap_flow.real() / (row.base_rating + no_rating);
     if (row.msg_srap == "SRAP applicable") row.msg_ov = "Overload acceptable";
-    srap_used_power += relief.shed;
+    for (const Helper& helper : relief.helpers) srap_used_power(helper.bus) += helper.power;
   }
-}
-
-std::optional<OverloadJudge::Relief> OverloadJudge::find_relief(const Case& contingency, arma::uword branch,
-                                                                std::size_t row) const {
-  constexpr double smallest_sensitivity = 0.001;
-  const arma::mat sensitivity = contingency.sensitivity(branch);
-  const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
-  std::vector<Helper> helpers;
-  for (arma::uword bus = 0; bus < sensitivity.n_rows; ++bus) {
-    const double across = sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0;
-    const std::complex<double> effect = direction * std::complex(sensitivity(bus, 0), across);
-    const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
-    const double available = available_power(bus) - lost;
-    if (effect.real() > smallest_sensitivity && available > 0.0) helpers.push_back({bus, effect, available});
-  }
-  const auto usefulness = [](const Helper& helper) { return std::round(helper.effect.real() / rounding); };
-  std::ranges::stable_sort(helpers, std::greater(), usefulness);  // equals stay in the order of the grid
-  if (srap_top_n >= 0 && helpers.size() > static_cast<std::size_t>(srap_top_n)) helpers.resize(srap_top_n);
-
-  const double rating = srap_rever_to_nominal_rating ? rates(branch) : contingency_rates(branch);
-  const double flow = std::abs(contingency.flow(branch));
-  const std::vector<Helper> used = bring_down(flow, rating, std::move(helpers), srap_max_power);
-  if (used.empty()) return std::nullopt;
-  arma::vec shed(available_power.n_elem, arma::fill::zeros);
-  for (const auto& [bus, effect, power] : used) shed(bus) = power;
-  return Relief{row, static_cast<float>(std::abs(flow - rating)), std::move(shed)};
-}
-
-/// Those that the grid can bear. Where each bus may shed the most that any of them asks for, it may shed less: one look
-/// mostly serves all, and where it doesn't, each half gets its own.
-std::vector<OverloadJudge::Relief> OverloadJudge::leave_bearable(std::vector<Relief> reliefs, const Case& contingency) {
-  if (reliefs.empty() || !contingency.can_shed) return reliefs;
-  arma::vec most = reliefs[0].shed;
-  for (const Relief& relief : reliefs) most = arma::max(most, relief.shed);
-  if (contingency.can_shed(most)) return reliefs;
-  if (reliefs.size() == 1) return {};
-  const auto middle = reliefs.begin() + static_cast<std::ptrdiff_t>(reliefs.size() / 2);
-  std::vector<Relief> borne = leave_bearable({reliefs.begin(), middle}, contingency);
-  std::ranges::move(leave_bearable({middle, reliefs.end()}, contingency), std::back_inserter(borne));
-  return borne;
 }
 
 void OverloadJudge::report_unsolved(std::uint64_t position, const std::string& name,

@@ -6,7 +6,6 @@
 #include <armadillo>
 #include <deque>
 #include <functional>
-#include <optional>
 
 #include "engine/compiler/text_column.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
@@ -63,16 +62,7 @@ struct OverloadJudge {
   void report_unsolved(std::uint64_t position, const std::string& name, ContingencyResultsReport& report) const;
 
  private:
-  /// What brings a branch back to its rating.
-  struct Relief {
-    std::size_t row;  // of the branch, in the report
-    double power;     // that its flow falls by
-    arma::vec shed;   // by each bus
-  };
-
   ContingencyTableEntry describe(arma::uword branch) const;
-  std::optional<Relief> find_relief(const Case& contingency, arma::uword branch, std::size_t row) const;
-  static std::vector<Relief> leave_bearable(std::vector<Relief> reliefs, const Case& contingency);
 };
 
 }  // namespace zelk

@@ -7,7 +7,8 @@ namespace zelk {
 
 // A contingency gives what the power flow of `pf_options` gives for the same grid with these devices switched off.
 // Method PTDF computes it by linear changes of the flows before the outage, which with the solver DC are exact; method
-// PowerFlow solves every outage. What has no solution is named in the results' log, and changes nothing in them.
+// PowerFlow solves every outage, unless these changes are exact and the flows all that is asked for. What has no
+// solution is named in the results' log, and changes nothing in them.
 
 /// The worst of all contingencies at the given time steps, or at all of them. Below 1 thread means the machine's
 /// default.
