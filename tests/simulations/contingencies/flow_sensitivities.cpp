@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 
 #include "engine/simulations/contingencies/run_contingencies.hpp"
+#include "engine/simulations/power_flow/branch_flow.hpp"
 #include "tests/console.hpp"
 #include "tests/simulations/curtailment/windy_grid.hpp"
 
@@ -116,7 +117,7 @@ TEST_CASE("A remedial action brings its branch to the rating") {
       const auto relief = std::ranges::find(reliefs, outage, &Relief::outage);
       if (relief == reliefs.end()) return;
       const auto results = solve_with(-relief->shed, compile_for(options, windy.grid), options);
-      const double loading = std::abs(results.Sf[relief->branch]) / relief->rating;
+      const double loading = std::abs(flow_at_stronger_end(results, relief->branch)) / relief->rating;
       ++count;
       off += !results.converged || std::abs(loading - 1.0) > 0.01;
     });

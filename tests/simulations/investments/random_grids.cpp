@@ -195,7 +195,9 @@ arma::rowvec score(const MultiCircuit& grid, const MultiCircuit& given, const Po
     std::size_t k = 0;
     const auto add_overloads = [&](const auto& list) {
       for (const auto& branch : list) {
-        const double loading = std::abs(results.Sf(k++, t)) / branch->rate().get(t);
+        const double most = std::max(std::abs(results.Sf(k, t)), std::abs(results.St(k, t)));
+        const double loading = most / branch->rate().get(t);
+        ++k;
         f[1] += std::max(loading - 1.0, 0.0) * branch->cost.get(t);
       }
     };
