@@ -752,9 +752,9 @@ TEST_CASE("every solver ends at one state that obeys all equations, on AC/DC gri
       if (!results.converged) continue;
       ++solved;
       CHECK(complaints == "");
+      if (has_warning(results)) continue;  // there may be several ways to miss a set point
       if (V.is_empty()) V = results.V;
-      // Where a set point is out of reach there may be several ways to miss it.
-      if (!has_warning(results)) CHECK(arma::abs(results.V - V).max() < 1e-5);
+      CHECK(arma::abs(results.V - V).max() < 1e-5);
     }
   }
   CHECK(solved > 0.99 * 3 * grids);

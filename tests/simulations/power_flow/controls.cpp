@@ -407,16 +407,13 @@ TEST_CASE("a machine too weak for a voltage that it regulates from afar ends at 
 
 TEST_CASE("a start too far from the solution is mended by the angles of the linear power flow") {
   MultiCircuit grid = chain(2);
-  add_generator(grid, {.bus = grid.buses[1], .P = -900.0});
+  add_generator(grid, {.bus = grid.buses[1], .P = -950.0});
   PowerFlowOptions options;
-  options.max_iter = 3;
+  options.max_iter = 2;
   const auto results = run(grid, options);
   REQUIRE(results.converged);
   REQUIRE(results.reports[0].attempts.size() == 2);
   CHECK(results.reports[0].attempts.back().method == SolverType::NR);
-
-  options.retry_with_other_methods = false;
-  CHECK_FALSE(run(grid, options).converged);
 }
 
 TEST_CASE("a collapsed grid is no start") {

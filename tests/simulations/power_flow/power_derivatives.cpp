@@ -38,65 +38,44 @@ struct Grid {
     tau = nc.active_branch_data.tap_angle;
   }
 
-  struct Powers {
-    arma::cx_vec Sf;
-    arma::cx_vec St;
-    arma::cx_vec Sbus;
-  };
-  Powers powers() {
+  AdmittanceMatrices admittances() {
     nc.active_branch_data.tap_module = m;
     nc.active_branch_data.tap_angle = tau;
-    const AdmittanceMatrices y = nc.get_admittance_matrices();
+    return nc.get_admittance_matrices();
+  }
+
+  BranchEndPower power(std::size_t k, BranchEnd end) {
+    const AdmittanceMatrices y = admittances();
     const arma::cx_vec V = polar_voltage(Vm, Va);
-    Powers p{arma::cx_vec(3), arma::cx_vec(3), compute_power(y.Ybus, V)};
-    for (std::size_t k = 0; k < 3; ++k) {
-      p.Sf[k] = compute_branch_sf_at(k, Vm, V, y.yff, y.yft, y.F, y.T);
-      p.St[k] = compute_branch_st_at(k, Vm, V, y.ytf, y.ytt, y.F, y.T);
-    }
-    return p;
+    return branch_end_power({y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, m, V}, k, end);
   }
 };
 
 }  // namespace
 
-TEST_CASE("the derivatives of bus and branch powers are those of the powers") {
+TEST_CASE("the derivatives of the power into a branch are those of the power") {
   constexpr double h = 1e-7;
-  const arma::uvec all{0, 1, 2};
-  struct {
-    BranchVariable variable;
-    arma::vec Grid::* values;
-  } const variables[] = {{BranchVariable::angle, &Grid::Va},
-                         {BranchVariable::magnitude, &Grid::Vm},
-                         {BranchVariable::tap_module, &Grid::m},
-                         {BranchVariable::tap_angle, &Grid::tau}};
-  for (const auto& [variable, values] : variables) {
-    CAPTURE(static_cast<int>(variable));
-    Grid grid;
-    const auto before = grid.powers();
-    const AdmittanceMatrices y = grid.nc.get_admittance_matrices();
-    const arma::cx_vec V = polar_voltage(grid.Vm, grid.Va);
-    const BranchPowerState state{y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, grid.m, V};
-    const arma::cx_mat dSf(branch_power_derivatives(state, BranchEnd::from, variable, all, all, 3));
-    const arma::cx_mat dSt(branch_power_derivatives(state, BranchEnd::to, variable, all, all, 3));
-    const bool is_tap = variable == BranchVariable::tap_module || variable == BranchVariable::tap_angle;
-    const arma::cx_mat dSbus(is_tap ? bus_power_tap_derivatives(state, variable, all, all, 3) : arma::sp_cx_mat(3, 3));
-    for (std::size_t i = 0; i < 3; ++i) {
-      Grid moved;
-      (moved.*values)[i] += h;
-      const auto after = moved.powers();
-      CHECK(arma::abs((after.Sf - before.Sf) / h - dSf.col(i)).max() < 1e-5);
-      CHECK(arma::abs((after.St - before.St) / h - dSt.col(i)).max() < 1e-5);
-      if (is_tap) CHECK(arma::abs((after.Sbus - before.Sbus) / h - dSbus.col(i)).max() < 1e-5);
+  Grid grid;
+  const AdmittanceMatrices y = grid.admittances();
+  const arma::cx_vec V = polar_voltage(grid.Vm, grid.Va);
+  for (std::size_t k = 0; k < 3; ++k) {
+    for (const BranchEnd end : {BranchEnd::from, BranchEnd::to}) {
+      CAPTURE(k);
+      const BranchEndPower power = grid.power(k, end);
+      CHECK(std::abs(power.S - (end == BranchEnd::from ? compute_branch_sf_at(k, grid.Vm, V, y.yff, y.yft, y.F, y.T)
+                                                       : compute_branch_st_at(k, grid.Vm, V, y.ytf, y.ytt, y.F, y.T))) <
+            1e-12);
+      const auto check = [&](arma::vec Grid::* values, std::size_t i, std::complex<double> slope) {
+        Grid moved;
+        (moved.*values)[i] += h;
+        CHECK(std::abs((moved.power(k, end).S - power.S) / h - slope) < 1e-5);
+      };
+      check(&Grid::Va, power.here, power.by_angle_here);
+      check(&Grid::Va, power.there, -power.by_angle_here);
+      check(&Grid::Vm, power.here, power.by_magnitude_here);
+      check(&Grid::Vm, power.there, power.by_magnitude_there);
+      check(&Grid::m, k, power.by_tap_module);
+      check(&Grid::tau, k, power.by_tap_angle);
     }
   }
-}
-
-TEST_CASE("a tap counts at each end that has an equation") {
-  Grid grid;
-  const AdmittanceMatrices y = grid.nc.get_admittance_matrices();
-  const arma::cx_vec V = polar_voltage(grid.Vm, grid.Va);
-  const BranchPowerState state{y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, grid.m, V};
-  const arma::sp_cx_mat one_end = bus_power_tap_derivatives(state, BranchVariable::tap_module, {2}, {2}, 3);
-  CHECK(one_end.n_rows == 1);
-  CHECK(one_end.n_nonzero == 1);
 }

@@ -6,8 +6,8 @@
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
-#include "engine/simulations/power_flow/single_method.hpp"
 
 namespace zelk {
 

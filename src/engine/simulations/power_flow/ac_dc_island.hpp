@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 #include "engine/simulations/power_flow/power_flow_options.hpp"
 
 namespace zelk {

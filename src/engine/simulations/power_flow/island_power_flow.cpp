@@ -8,8 +8,7 @@
 #include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
-#include "engine/simulations/power_flow/numerical_methods/solver.hpp"
+#include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/single_method.hpp"
 
 namespace zelk {
@@ -21,64 +20,48 @@ constexpr double not_solved = 1e20;
 // Ways to a solution -------------------------------------------------------------------------------------------------
 
 enum class From {
-  Here,            // the given voltages, or what another method has made of them
+  Voltages,        // the given ones, or those without load
+  RestingDevices,  // the same, with the devices where they stand as far as the grid can do without them
   LinearAngles,    // the voltages without load at the angles of the linear power flow
-  RestingDevices,  // the given voltages, with the devices where they stand as far as the grid can do without them
-  ReactiveLimits,  // the given voltages, with machines at their reactive limits that may never reach their set points
+  ReactiveLimits,  // the voltages, with machines that deliver all they have and may never reach their set points
 };
 
 struct Way {
   SolverType method;
-  From from = From::Here;
+  From from;
 };
 
-/// Newton's method finds what is near, so that it gets a second start before others are asked. With devices, every
-/// method does: where the set points of all of them together lead nowhere, the controls let them go as far as they can.
+/// Newton's method finds what is near, so that another start does more than another method. Of 6,700 random and public
+/// grids it left 216 unsolved that have a solution: 206 are solved from resting devices, and the holomorphic embedding
+/// follows some remote controls further. Linear angles help where taps turn the voltages around a ring.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_devices) {
   using enum SolverType;
   std::vector<SolverType> methods{options.solver_type};
-  if (options.retry_with_other_methods) {
-    const auto all = {NR, PowellDogLeg, HELM, IWAMOTO, LM, LACPF, FASTDECOUPLED, GAUSS};
-    const auto of_formulations = {NR, PowellDogLeg, LM};
-    for (const SolverType method : has_devices ? of_formulations : all) {
-      if (method != options.solver_type) methods.push_back(method);
-    }
-  }
-  // Many taps set out together from where they rest: Powell's dog leg follows them furthest.
-  std::vector<SolverType> from_rest = methods;
-  std::ranges::stable_partition(from_rest, [](SolverType method) { return method == PowellDogLeg; });
+  if (options.retry_with_other_methods && options.solver_type != NR) methods.push_back(NR);
   std::vector<Way> ways;
-  for (std::size_t i = 0; i < methods.size(); ++i) {
-    const SolverType method = methods[i];
-    ways.push_back({method});
-    if (has_devices && !is_linear(from_rest[i])) ways.push_back({from_rest[i], From::RestingDevices});
-    if (!has_devices && method == NR && options.retry_with_other_methods) ways.push_back({NR, From::LinearAngles});
-  }
-  if (options.control_q) {
-    for (const SolverType method : methods) {
-      if (!is_linear(method)) ways.push_back({method, From::ReactiveLimits});
+  for (const From from : {From::Voltages, From::RestingDevices, From::LinearAngles, From::ReactiveLimits}) {
+    if (from == From::ReactiveLimits && !options.control_q) continue;
+    for (const SolverType type : methods) {
+      const Method& method = method_of(type);
+      const bool has_choice = method.needs_start && method.can_solve(has_devices);
+      if (from == From::Voltages || has_choice) ways.push_back({type, from});
     }
+  }
+  if (options.retry_with_other_methods) {
+    ways.push_back(has_devices ? Way{PowellDogLeg, From::RestingDevices} : Way{HELM, From::Voltages});
   }
   return ways;
 }
 
-/// The problem with all devices at rest that may be. Nothing where none may.
-std::optional<IslandProblem> at_rest(IslandProblem problem) {
+/// Lets all devices rest that may. False where none may.
+bool rest(std::vector<DeviceControl>& controls) {
   bool has_changed = false;
-  for (DeviceControl& control : problem.devices.controls) {
+  for (DeviceControl& control : controls) {
     if (!control.can_rest) continue;
     control.state = DeviceControl::resting;
     has_changed = true;
   }
-  return has_changed ? std::optional(std::move(problem)) : std::nullopt;
-}
-
-arma::cx_vec with_set_points(arma::cx_vec V, const SimulationIndices& buses, const arma::cx_vec& V0) {
-  V.elem(buses.vd) = V0.elem(buses.vd);
-  for (const arma::uvec* held : {&buses.pv, &buses.pqv}) {
-    for (const auto bus : *held) V[bus] = std::polar(std::abs(V0[bus]), std::arg(V[bus]));
-  }
-  return V;
+  return has_changed;
 }
 
 // What a result is worth ---------------------------------------------------------------------------------------------
@@ -158,26 +141,17 @@ class Search {
 
  private:
   void go(const Way& way) {
-    if (way.from == From::LinearAngles) {
-      const auto dc = solve_dc_power_flow(problem_, V0_);
-      if (dc)
-        attempt(way.method, problem_, polar_voltage(arma::abs(no_load_voltages(problem_, V0_)), arma::arg(dc->V)));
-    } else if (way.from == From::RestingDevices) {
-      if (auto problem = at_rest(problem_)) attempt(way.method, std::move(*problem), V0_);
-    } else if (way.from == From::ReactiveLimits) {
-      IslandProblem problem = problem_;
-      problem.machines_start_at_limits = true;
-      attempt(way.method, std::move(problem), V0_);
-    } else {
-      // Another method begins where one has come near, but not at a state that balances and is no good.
-      attempt(way.method, problem_, best_.norm_f <= tolerance_ ? V0_ : best_.V);
-    }
+    IslandProblem problem = problem_;
+    std::optional<arma::cx_vec> V = V0_;
+    if (way.from == From::RestingDevices && !rest(problem.devices.controls)) return;
+    problem.machines_start_at_limits = way.from == From::ReactiveLimits;
+    if (way.from == From::LinearAngles) V = voltages_at_linear_angles(problem, V0_);
+    if (V) attempt(way.method, std::move(problem), std::move(*V));
   }
 
-  void attempt(SolverType method, IslandProblem problem, const arma::cx_vec& V) {
+  void attempt(SolverType method, IslandProblem problem, arma::cx_vec V) {
     constexpr double garbage = 0.1;
-    NumericPowerFlowResults results =
-        solve_by(method, std::move(problem), links_, options_, with_set_points(V, problem_.indices, V0_));
+    NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options_, std::move(V));
     const bool is_asked_for = method == options_.solver_type;
     // The linear methods call their one solve a success. As a retry they must meet the tolerance like all others.
     if (is_linear(method) && !is_asked_for) results.converged = results.converged && results.norm_f <= tolerance_;
@@ -189,7 +163,7 @@ class Search {
                            (quality == quality_ ? results.norm_f < best_.norm_f : quality > quality_);
     if (!is_better) {
       logger_.add_info("Tried solver but it did not improve the solution", solver_type_to_text(method),
-                       std::format("{:.6f}", results.norm_f), std::format("{:.6f}", best_.norm_f));
+                       std::format("{:.6g}", results.norm_f), std::format("{:.6g}", best_.norm_f));
       return;
     }
     report_.attempts.push_back({method, results.converged, results.iterations, results.norm_f, results.elapsed});
@@ -197,7 +171,7 @@ class Search {
       best_ = std::move(results);
       quality_ = quality;
     } else {
-      logger_.add_info("Tried solution is garbage", solver_type_to_text(method), std::format("{:.6f}", results.norm_f),
+      logger_.add_info("Tried solution is garbage", solver_type_to_text(method), std::format("{:.6g}", results.norm_f),
                        "0.1");
     }
   }

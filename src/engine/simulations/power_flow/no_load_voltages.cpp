@@ -104,12 +104,14 @@ std::vector<Way> find_ways(const IslandProblem& problem) {
   return ways;
 }
 
-arma::cx_vec follow(const std::vector<Way>& strongest_first, const SimulationIndices& buses, const arma::cx_vec& V) {
+arma::cx_vec follow(const std::vector<Way>& strongest_first, const IslandProblem& problem, const arma::cx_vec& V) {
+  const SimulationIndices& buses = problem.indices;
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
-  const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv);
+  const arma::uvec dc = arma::find(problem.circuit.bus_data.is_dc);
+  const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv, dc);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
-  for (const auto bus : buses.vd) angles.give(bus, std::arg(V[bus]));
+  for (const auto bus : arma::join_cols(buses.vd, dc).eval()) angles.give(bus, std::arg(V[bus]));
   for (const Way& way : strongest_first) {
     magnitudes.join(way.from, way.to, std::log(way.ratio));
     angles.join(way.from, way.to, way.turn);
@@ -136,7 +138,7 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   if (fits && found->types == types && std::ranges::equal(found->given, V)) return found->V;
   std::vector<Way> strongest_first = fits ? found->strongest_first : ways;
   if (!fits) std::ranges::sort(strongest_first);
-  arma::cx_vec without_load = follow(strongest_first, problem.indices, V);
+  arma::cx_vec without_load = follow(strongest_first, problem, V);
   if (shared && !found) {
     shared->no_load_voltages.store(
         std::make_shared<const NoLoadVoltages>(std::move(ways), std::move(strongest_first), types, V, without_load));
@@ -144,16 +146,24 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   return without_load;
 }
 
+std::optional<arma::cx_vec> voltages_at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
+  const auto linear = solve_dc_power_flow(problem, V);
+  if (!linear) return std::nullopt;
+  arma::cx_vec start = no_load_voltages(problem, V);
+  for (const auto bus : arma::find(problem.circuit.bus_data.is_dc == 0).eval()) {
+    start[bus] = std::polar(std::abs(start[bus]), std::arg(linear->V[bus]));
+  }
+  return start;
+}
+
+// Loads are open at every start, and large ones hide what a small transformer leaves: the sum shows it.
 Start find_start(const IslandProblem& problem, arma::cx_vec V) {
-  constexpr double ordinary_error = 1.0;
-  const double error = ac_mismatch(problem, V).error;
-  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
-  const bool is_ordinary = error < ordinary_error && !has_collapsed;
-  if (is_ordinary || !problem.devices.converters.empty()) return {std::move(V), error};
+  const Mismatch given = ac_mismatch(problem, V);
   arma::cx_vec without_load = no_load_voltages(problem, V);
-  const double error_there = ac_mismatch(problem, without_load).error;
-  return has_collapsed || error_there < error ? Start{std::move(without_load), error_there}
-                                              : Start{std::move(V), error};
+  const Mismatch there = ac_mismatch(problem, without_load);
+  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
+  return has_collapsed || there.total < given.total ? Start{std::move(without_load), there.error}
+                                                    : Start{std::move(V), given.error};
 }
 
 }  // namespace zelk

@@ -1,12 +1,15 @@
 #pragma once
 
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 
 namespace zelk {
 
-/// The voltages that an island has about without load: held magnitudes and the angles of the slack buses as in V, and
-/// what the taps make of them elsewhere.
+/// The voltages that an island has about without load: held magnitudes, the angles of the slack buses and the voltages
+/// of DC buses as in V, and what the taps make of them elsewhere.
 arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V);
+
+/// The same at the angles of the linear power flow. Nothing where that has no solution.
+std::optional<arma::cx_vec> voltages_at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V);
 
 /// A point to start from.
 struct Start {
@@ -14,8 +17,7 @@ struct Start {
   double error;  // largest mismatch, per unit
 };
 
-/// V, or the voltages without load where V is that of a collapsed grid or leaves much more power open than they do.
-/// Converters belong to the V that they were given, and regulating taps stand where the circuit has them.
+/// V, or the voltages without load where V is that of a collapsed grid or leaves more power open than they do.
 Start find_start(const IslandProblem& problem, arma::cx_vec V);
 
 }  // namespace zelk

@@ -10,7 +10,7 @@
 #include "engine/simulations/power_flow/hvdc_links.hpp"
 #include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/remote_regulation.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
 #include "engine/simulations/power_flow/single_method.hpp"
@@ -198,18 +198,8 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
 }  // namespace
 
 bool moves_devices(const PowerFlowOptions& options) {
-  switch (options.solver_type) {
-    case SolverType::NR:
-    case SolverType::LM:
-    case SolverType::PowellDogLeg:
-    case SolverType::DC:
-      return true;
-    case SolverType::HELM:
-    case SolverType::LACPF:
-      return false;
-    default:
-      return options.retry_with_other_methods;
-  }
+  const Method& method = method_of(options.solver_type);
+  return method.solves_devices || (method.needs_start && options.retry_with_other_methods);
 }
 
 arma::cx_vec merge_injections(const NumericalCircuit& nc, const arma::cx_vec& Sbus) {
@@ -241,9 +231,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
   }
 
   arma::cx_vec V0 = starting_voltage(nc, V_guess);
-  const bool is_direct = options.solver_type == SolverType::DC || options.solver_type == SolverType::HELM ||
-                         options.solver_type == SolverType::LACPF;
-  if (options.initialize_angles && !is_direct && !has_active_converter(nc)) {
+  if (options.initialize_angles && method_of(options.solver_type).needs_start && !has_active_converter(nc)) {
     PowerFlowOptions linear;
     linear.solver_type = SolverType::DC;
     Logger said_again;

@@ -7,7 +7,7 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
-#include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
+#include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/phase_load_growth.hpp"
 
 namespace zelk {
@@ -105,28 +105,22 @@ arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
   return node < circuit.n_bus_nodes ? node : std::ranges::find(circuit.loads, node, &PhaseLoad::to)->from;
 }
 
-struct Solver {
-  SolverType method;
-  SolverOutcome (*solve)(PfFormulationTemplate&, const SolverSettings&, Logger&);
-};
-
-Solver chosen_solver(SolverType type) {
-  if (type == SolverType::LM) return {type, levenberg_marquardt};
-  if (type == SolverType::PowellDogLeg) return {type, powell_dog_leg};
-  return {SolverType::NR, newton_raphson};
+/// Newton's where the method that is asked for solves no formulation.
+const Method& chosen_method(SolverType type) {
+  return method_of(type).solve ? method_of(type) : method_of(SolverType::NR);
 }
 
 /// Solves from the start voltages or, where that leads nowhere, from those that the loads come to as they grow.
-SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& circuit, const Solver& solver,
+SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& circuit, const Method& method,
                             const SolverSettings& settings, PfBasicFormulation3Ph& formulation, Logger& logger) {
   Logger log;  // of the solver, whose trouble does not count once it is over
-  SolverOutcome outcome = solver.solve(formulation, settings, log);
+  SolverOutcome outcome = method.solve(formulation, settings, log);
   if (outcome.converged) return outcome;
   const LoadGrowth growth = grow_loads(circuit, settings);
   if (growth.part == 1.0) {
     formulation.restart(growth.V);
     const std::int64_t iterations = outcome.iterations + growth.iterations;
-    outcome = solver.solve(formulation, settings, log);
+    outcome = method.solve(formulation, settings, log);
     outcome.iterations += iterations;
     if (outcome.converged) return outcome;
   } else if (growth.part > 0.0) {
@@ -159,14 +153,14 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   SolverOutcome outcome{.converged = true};
   results.method = SolverType::NoSolver;
   if (!circuit.free.is_empty()) {
-    const Solver solver = chosen_solver(options.solver_type);
-    outcome = solve_circuit(island, circuit, solver,
+    const Method& method = chosen_method(options.solver_type);
+    outcome = solve_circuit(island, circuit, method,
                             {.tolerance = options.tolerance,
                              .max_iter = options.max_iter,
                              .trust_radius = options.trust_radius,
                              .verbose = options.verbose},
                             formulation, logger);
-    results.method = solver.method;
+    results.method = method.type;
   }
   finish_results(results, island, circuit, formulation.V());
   results.converged = outcome.converged;

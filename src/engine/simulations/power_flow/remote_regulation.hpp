@@ -2,7 +2,7 @@
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 
 namespace zelk {
 

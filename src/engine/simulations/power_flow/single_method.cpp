@@ -7,8 +7,7 @@
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
-#include "engine/simulations/power_flow/numerical_methods/formulation_solvers.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
 
 namespace zelk {
@@ -30,7 +29,7 @@ namespace {
 /// Runs one of the iterative solvers on a problem that changes between its runs.
 class IterativeSolver {
  public:
-  IterativeSolver(SolverType method, IslandProblem& problem, const arma::cx_vec& V, const PowerFlowOptions& options)
+  IterativeSolver(const Method& method, IslandProblem& problem, const arma::cx_vec& V, const PowerFlowOptions& options)
       : method_(method),
         problem_(problem),
         settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose} {
@@ -43,26 +42,13 @@ class IterativeSolver {
   /// Starts from V and leaves the last point there.
   SolverOutcome run(arma::cx_vec& V, double tolerance) {
     settings_.tolerance = tolerance;
-    switch (method_) {
-      case SolverType::GAUSS:
-        return solve_gauss_seidel(problem_, V, settings_, log_);
-      case SolverType::FASTDECOUPLED:
-        return solve_fast_decoupled(problem_, V, settings_, log_);
-      case SolverType::HELM:
-        return solve_holomorphic_embedding(problem_, V, settings_, log_);
-      case SolverType::LM:
-        return run(levenberg_marquardt, V, settings_);
-      case SolverType::PowellDogLeg:
-        return run(powell_dog_leg, V, settings_);
-      default:
-        return run(newton_raphson, V, settings_);
-    }
+    return method_.solve ? run(*method_.solve, V, settings_) : method_.solve_island(problem_, V, settings_, log_);
   }
 
   /// A solver stops where the mismatch is small enough, and its neighbour somewhere else. From there a step or two
   /// of Newton's method leave so little open that the outputs of all devices balance, and are those of all solvers.
   void refine(arma::cx_vec& V, SolverOutcome& outcome) {
-    if (!outcome.converged || outcome.error <= balanced || method_ == SolverType::HELM) return;
+    if (!outcome.converged || outcome.error <= balanced || method_.type == SolverType::HELM) return;
     arma::cx_vec refined = V;
     const double error = run(newton_raphson, refined, {.tolerance = balanced, .max_iter = 3}).error;
     if (error < outcome.error) {
@@ -96,7 +82,7 @@ class IterativeSolver {
     return solve(*formulation_);
   }
 
-  SolverType method_;
+  const Method& method_;
   IslandProblem& problem_;
   SolverSettings settings_;
   Logger log_;
@@ -104,7 +90,7 @@ class IterativeSolver {
   std::optional<PfAcDcWithNegativePoles> with_devices_;
 };
 
-void iterate(SolverType method, IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options,
+void iterate(const Method& method, IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options,
              arma::cx_vec V, NumericPowerFlowResults& results) {
   IterativeSolver solver(method, problem, V, options);
   PfAcDcWithNegativePoles* devices = solver.ac_dc_formulation();
@@ -154,9 +140,9 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
   results.converged = state.has_value();
   if (slack && state) slack->leave(problem, *state, results);
   results.iterations = 1;
-  const auto [error, worst_bus] = ac_mismatch(problem, results.V);
-  results.norm_f = error;
-  results.worst_bus = worst_bus;
+  const Mismatch open = ac_mismatch(problem, results.V);
+  results.norm_f = open.error;
+  results.worst_bus = open.bus;
 }
 
 void solve_dc(IslandProblem& problem, const PowerFlowOptions& options, const arma::cx_vec& V0,
@@ -186,41 +172,24 @@ void solve_linear_ac(IslandProblem& problem, const PowerFlowOptions& options, co
   });
 }
 
-bool is_supported(SolverType method, bool has_devices) {
-  using enum SolverType;
-  switch (method) {
-    case NR:
-    case LM:
-    case PowellDogLeg:
-    case DC:
-      return true;
-    case GAUSS:
-    case FASTDECOUPLED:
-    case HELM:
-    case LACPF:
-      return !has_devices;
-    default:
-      return false;
-  }
-}
-
 }  // namespace
 
 // A solver that gives up by an exception has found nothing; others still get their turn.
-NumericPowerFlowResults solve_by(SolverType method, IslandProblem problem, const LinkEnds& links,
+NumericPowerFlowResults solve_by(SolverType type, IslandProblem problem, const LinkEnds& links,
                                  const PowerFlowOptions& options, arma::cx_vec V) {
   const auto start = std::chrono::steady_clock::now();
   NumericPowerFlowResults results = empty_results(problem.circuit, problem.indices.types);
   results.V = V;
-  results.method = method;
+  results.method = type;
   results.norm_f = std::numeric_limits<double>::infinity();
-  const std::string name = solver_type_to_text(method);
+  const Method& method = method_of(type);
+  const std::string name = solver_type_to_text(type);
   try {
-    if (!is_supported(method, !problem.devices.is_empty())) {
+    if (!method.can_solve(!problem.devices.is_empty())) {
       results.logger.add_error("Solver not supported in power flow mode", name);
-    } else if (method == SolverType::DC) {
+    } else if (type == SolverType::DC) {
       solve_dc(problem, options, V, results);
-    } else if (method == SolverType::LACPF) {
+    } else if (type == SolverType::LACPF) {
       solve_linear_ac(problem, options, V, results);
     } else {
       iterate(method, problem, links, options, std::move(V), results);

@@ -1,12 +1,10 @@
 #pragma once
 
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 #include "engine/simulations/power_flow/power_flow_options.hpp"
 
 namespace zelk {
-
-inline bool is_linear(SolverType method) { return method == SolverType::DC || method == SolverType::LACPF; }
 
 /// Solves an island with one method, controls included. V is where it starts; its magnitudes are the set points of the
 /// buses that hold their voltage. What the method and the controls have to say stands in the results' logger.

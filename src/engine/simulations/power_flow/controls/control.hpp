@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 
 namespace zelk {
 

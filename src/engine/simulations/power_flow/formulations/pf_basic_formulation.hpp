@@ -1,8 +1,8 @@
 #pragma once
 
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 #include "engine/simulations/power_flow/formulations/jacobian_pattern.hpp"
 #include "engine/simulations/power_flow/formulations/pf_formulation_template.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
 
 namespace zelk {
 

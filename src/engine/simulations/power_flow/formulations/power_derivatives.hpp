@@ -45,8 +45,6 @@ struct BranchPowerState {
   const arma::cx_vec& V;
 };
 
-enum class BranchVariable { angle, magnitude, tap_module, tap_angle };
-
 enum class BranchEnd { from, to };
 
 /// The power into one end of a branch with its first derivatives.
@@ -61,14 +59,5 @@ struct BranchEndPower {
   std::complex<double> by_tap_angle;
 };
 BranchEndPower branch_end_power(const BranchPowerState& state, std::size_t k, BranchEnd end);
-
-/// d S / d variable of the power into the branches `rows` at one of their ends. The columns are buses for a voltage and
-/// branches for a tap, each at its place in `columns`; `n` is the number of all buses or branches.
-arma::sp_cx_mat branch_power_derivatives(const BranchPowerState& state, BranchEnd end, BranchVariable variable,
-                                         const arma::uvec& rows, const arma::uvec& columns, std::size_t n);
-
-/// d Sbus / d tap: rows are the given buses, columns the given branches. Each end of a branch counts by itself.
-arma::sp_cx_mat bus_power_tap_derivatives(const BranchPowerState& state, BranchVariable variable,
-                                          const arma::uvec& buses, const arma::uvec& branches, std::size_t n_bus);
 
 }  // namespace zelk

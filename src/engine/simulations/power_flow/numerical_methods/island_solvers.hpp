@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/numerical_methods/island_problem.hpp"
+#include "engine/simulations/power_flow/formulations/island_problem.hpp"
 #include "engine/simulations/power_flow/numerical_methods/solver.hpp"
 
 namespace zelk {
@@ -47,10 +47,11 @@ std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma:
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
 
 /// How far voltages are from a solution of the AC equations, per unit, and where.
-struct LargestMismatch {
-  double error;
-  arma::uword bus;
+struct Mismatch {
+  double error;     // the largest
+  arma::uword bus;  // where it stands
+  double total;
 };
-LargestMismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V);
+Mismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V);
 
 }  // namespace zelk

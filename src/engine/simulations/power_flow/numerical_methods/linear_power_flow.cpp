@@ -26,12 +26,12 @@ arma::sp_mat pack_2_by_2(const arma::sp_mat& A, const arma::sp_mat& B, const arm
 
 }  // namespace
 
-LargestMismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V) {
+Mismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V) {
   const arma::uvec& idx_p = problem.indices.no_slack;
   const arma::uvec idx_q = arma::join_cols(problem.indices.pq, problem.indices.pqv);
   const arma::cx_vec Sbus = injections_at(problem.S, problem.I, problem.Y, arma::abs(V));
   const arma::vec f = compute_mismatch(compute_power(problem.admittances->Ybus, V), Sbus, idx_p, idx_q);
-  return {infinity_norm(f), find_worst_bus(f, idx_p, idx_q)};
+  return {infinity_norm(f), find_worst_bus(f, idx_p, idx_q), arma::accu(arma::abs(f))};
 }
 
 LinearGrid::LinearGrid(const IslandProblem& problem, const arma::vec& Vm)
