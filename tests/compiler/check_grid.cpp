@@ -153,6 +153,17 @@ TEST_CASE("values in another unit are told, whatever holds them") {
   CHECK(warnings(grid).size() == 7);
 }
 
+TEST_CASE("an HVDC line that loses more than it carries is told") {
+  MultiCircuit grid = two_buses();
+  const auto &a = grid.buses[0], &b = grid.buses[1];
+  a->Vnom = b->Vnom = 110.0;
+  for (const double r : {5.0, 500.0}) {
+    add(grid, grid.hvdc_lines,
+        HvdcLineArgs{.bus_from = a, .bus_to = b, .name = std::format("{} ohm", r), .pset = 100.0, .r = r});
+  }
+  CHECK(warnings(grid) == Texts{"An HVDC line loses more than it carries|500 ohm"});
+}
+
 TEST_CASE("a unit of unknown rating is told") {
   MultiCircuit grid = two_buses();
   add_generator(grid, {.bus = grid.buses[0], .name = "G", .Snom = std::numeric_limits<double>::quiet_NaN()});

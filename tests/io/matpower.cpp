@@ -374,7 +374,7 @@ TEST_CASE("branch rows become lines and transformers") {
   CHECK(grid.transformers[2]->tap_module.get(0) == 1.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Branch bus is missing|1->5"});
   CHECK(log_of(logger, LogSeverity::Warning) ==
-        Texts{"The rating is not positive and is left out|1_2_1",
+        Texts{"The case has no generators|", "The rating is not positive and is left out|1_2_1",
               "Branches without a rating are not monitored: beside a rate they need monitor_loading|"});
 }
 
@@ -471,7 +471,33 @@ TEST_CASE("the DC tables become a DC grid behind converters") {
   CHECK(grid.transformers[0]->LV == 320.0);
   CHECK(grid.transformers[0]->X == 0.0);
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Converter bus is missing|3->9", "DC branch bus is missing|1->4"});
-  CHECK(log_of(logger, LogSeverity::Warning) == Texts{"A converter's droop is not read: it holds its power|1_3_1"});
+  CHECK(log_of(logger, LogSeverity::Warning) == Texts{"The case has no generators|", "The case has no branches|",
+                                                      "A converter's droop is not read: it holds its power|1_3_1"});
+}
+
+TEST_CASE("what a case lacks, or the grid has no place for, is told") {
+  const std::string gen = "mpc.gen = [1" + zeros(9) + "];\n";
+  const std::string one_bus = gen + "mpc.bus = [1 3" + zeros(7) + " 345 1 1.1 0.9];\n";
+  const std::string converter = "1 1 1 1 0 0 0 1 0 0 0 1 0.05 1 0 0 1 345 1.1 0.9 1 1" + zeros(12);
+  struct Case {
+    std::string text;
+    Texts warnings;
+  };
+  for (const Case& c : {
+           Case{one_bus, {}},
+           Case{one_bus + "mpc.version = '2';\nmpc.storage = [];", {}},
+           Case{gen + four_buses, {"The case has no branches|"}},
+           Case{four_buses, {"The case has no generators|", "The case has no branches|"}},
+           Case{one_bus + "mpc.storage = [1 2 3; 4 5 6];", {"The table is not read|storage"}},
+           Case{one_bus + "mpc.busdc = [1 1 0 1 345 1.1 0.9 0];\nmpc.convdc = [" + converter + "; " + converter + "];",
+                {"Filters of converters are left out|"}},
+       }) {
+    CAPTURE(c.text);
+    const MatpowerCase data = parse(c.text);
+    Logger logger = data.logger;
+    convert_matpower_case(data, "case.m", logger);
+    CHECK(log_of(logger, LogSeverity::Warning) == c.warnings);
+  }
 }
 
 TEST_CASE("the poles of a DC grid share its power") {

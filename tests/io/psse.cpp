@@ -86,6 +86,10 @@ TEST_CASE("what a file lacks or has too much is told") {
   };
   for (const Case& c : {
            Case{head, {}, {"The file ends within a record group|bus"}},
+           Case{head + "0 / END OF BUS DATA, BEGIN LOAD DATA",
+                {},
+                {"The file ends where it announces a record group|load"}},
+           Case{head + "0 / END OF BUS DATA, BEGIN LOAD DATA\n0 / END OF LOAD DATA", {}, {}},
            Case{head + "0 / , BEGIN INDUCTION MACHINE DATA\n0\n1,'1',1\nQ",
                 {"Records follow the end of a group, and nothing names theirs|"},
                 {}},
@@ -553,6 +557,39 @@ TEST_CASE("DC links carry their schedule") {
     Texts ignored;
     for (const LogEntry& entry : logger.entries) ignored.push_back(entry.value);
     CHECK(ignored == c.ignored);
+  }
+}
+
+TEST_CASE("a DC link loses what its direct current does") {
+  struct Case {
+    const char* group;
+    const char* link;
+    double losses;  // MW; 0: no current would do
+  };
+  const char* lcc = "TWO-TERMINAL DC";  // MDC, RDC, SETVL, VSCHD, VCMOD, RCOMP
+  const char* vsc = "VSC DC LINE";
+  for (const Case& c : {
+           Case{lcc, "'DC',1,100,84,400,0,0\n1,2\n3,2\n", 4.0},     // 400 kV at the inverter
+           Case{lcc, "'DC',1,100,84,420,0,100\n1,2\n3,2\n", 4.0},   // 420 kV at the rectifier
+           Case{lcc, "'DC',1,100,-80,420,0,100\n1,2\n3,2\n", 4.0},  // 80 MW at the inverter
+           Case{lcc, "'DC',2,100,200,400,0,0\n1,2\n3,2\n", 4.0},    // a given current
+           Case{lcc, "'DC',1,20,30,1,0,0\n1,2\n3,2\n", 28.8},
+           Case{lcc, "'DC',1,20,-30,1,0,20\n1,2\n3,2\n", 0.0},
+           Case{lcc, "'DC',1,20,-30,1,0,0\n1,2\n3,2\n", 0.0},  // 18 GW to deliver 30 MW
+           Case{vsc, "'V',1,100\n1,1,1,420,1\n3,2,1,80,1\n", 4.0},
+           Case{vsc, "'V',1,100\n1,1,1,400,1\n3,2,1,-84,1\n", 4.0},
+           Case{vsc, "'V',1,20\n1,1,1,1,1\n3,2,1,30,1\n", 0.0},
+       }) {
+    CAPTURE(c.link);
+    Logger logger;
+    const MultiCircuit grid = read(33, c.group, c.link, logger);
+    const HvdcLine& link = *grid.hvdc_lines.at(0);
+    CHECK(link.active.get(0) == (c.losses > 0.0));
+    const bool is_told = std::ranges::any_of(
+        logger.entries, [](const LogEntry& entry) { return entry.msg.contains("too low for its power"); });
+    CHECK(is_told == (c.losses == 0.0));
+    const double I = link.Pset.get(0) / link.bus_from->Vnom;
+    if (c.losses > 0.0) CHECK(link.r * I * I == doctest::Approx(c.losses).epsilon(0.01));
   }
 }
 

@@ -127,11 +127,11 @@ TEST_CASE("a machine holds its reactive power at a load bus and with a fixed pow
 }
 
 TEST_CASE("the current of a DC link is that of its own voltage") {
-  // 100 MW at 500 kV are 0.2 kA, which lose 4 MW in 100 ohms. The AC buses have 230 and 23 kV.
+  // 100 MW at 500 kV are 0.2 kA, which lose 4 MW in 100 ohms, and 20 kV. The AC buses have 230 and 23 kV.
   for (const auto& [group, records] : {
-           std::pair{"TWO-TERMINAL DC", "'L',1,100,100,500\n1,2,20,5\n4,2,20,18\n"},
-           std::pair{"VSC DC LINE", "'V',1,100\n1,2,1,-100,1.05\n4,1,1,500,1\n"},
-           std::pair{"VSC DC LINE", "'V',1,100\n1,1,1,500,1\n4,2,1,-100,0.95\n"},
+           std::pair{"TWO-TERMINAL DC", "'L',1,100,100,480\n1,2,20,5\n4,2,20,18\n"},
+           std::pair{"VSC DC LINE", "'V',1,100\n1,2,1,-100,1.05\n4,1,1,480,1\n"},
+           std::pair{"VSC DC LINE", "'V',1,100\n1,1,1,480,1\n4,2,1,-100,0.95\n"},
        }) {
     CAPTURE(records);
     Logger logger;

@@ -124,6 +124,12 @@ class Check {
         warn(device, "Ratings after an outage are multiples of the rating, not per cent", std::format("{:g}", factor));
       }
     }
+    if constexpr (std::same_as<Device, HvdcLine>) {
+      const double P = std::abs(first_of(device.Pset));
+      if (device.bus_from && device.r * P > std::pow(device.bus_from->Vnom, 2)) {
+        warn(device, "An HVDC line loses more than it carries", std::format("{:g} MW", P));
+      }
+    }
     if constexpr (std::derived_from<Device, Generator>) {
       if (std::isnan(device.Snom)) warn(device, "A unit of unknown rating takes the whole of a distributed slack");
     }

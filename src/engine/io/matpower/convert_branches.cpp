@@ -197,6 +197,21 @@ void add_converter(MultiCircuit& grid, const MatpowerBranch& row, const Connecti
   logger.add_info("Branch as converter", ends.name);
 }
 
+/// The parts of a converter station that its case has and the grid has no place for.
+void report_stations(const std::vector<MatpowerConverter>& converters, Logger& logger) {
+  const auto report = [&](const char* message, auto has_part) {
+    const auto count = std::ranges::count_if(converters, has_part);
+    if (count > 0) logger.add_warning(message, "", std::to_string(count));
+  };
+  using Row = MatpowerConverter;
+  report("Transformers of converters are left out", [](const Row& row) {
+    return row.transformer != 0 && (row.rtf != 0.0 || row.xtf != 0.0 || (row.tm != 0.0 && row.tm != 1.0));
+  });
+  report("Filters of converters are left out", [](const Row& row) { return row.filter != 0 && row.bf != 0.0; });
+  report("Reactors of converters are left out",
+         [](const Row& row) { return row.reactor != 0 && (row.rc != 0.0 || row.xc != 0.0); });
+}
+
 /// Converters have told meanwhile which buses are DC buses.
 void replace_dc_lines(MultiCircuit& grid, Logger& logger) {
   const auto is_dc = [](const std::shared_ptr<Line>& line) { return line->bus_from->is_dc && line->bus_to->is_dc; };
@@ -241,6 +256,13 @@ void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, con
     logger.add_warning("Branches without a rating are not monitored: beside a rate they need monitor_loading", "",
                        std::to_string(unrated));
   }
+  const auto limits_angle = [](const MatpowerBranch& row) {
+    const bool has_limits = row.angmin != 0.0 || row.angmax != 0.0;
+    return has_limits && (row.angmin > -360.0 || row.angmax < 360.0);
+  };
+  if (const auto count = std::ranges::count_if(data.branches, limits_angle); count > 0) {
+    logger.add_info("Angle limits of branches are left out", "", std::to_string(count));
+  }
   replace_dc_lines(grid, logger);
 }
 
@@ -249,6 +271,13 @@ void convert_matpower_branches(MultiCircuit& grid, const MatpowerCase& data, con
 void convert_matpower_converters(MultiCircuit& grid, const MatpowerCase& data, const BusMap& buses,
                                  const BusMap& dc_buses, Logger& logger) {
   using enum ConverterControlType;
+  report_stations(data.converters, logger);
+  const auto limits_power = [](const MatpowerConverter& row) {
+    return row.Pacmax != 0.0 || row.Pacmin != 0.0 || row.Qacmax != 0.0 || row.Qacmin != 0.0;
+  };
+  if (const auto count = std::ranges::count_if(data.converters, limits_power); count > 0) {
+    logger.add_info("Power limits of converters are left out: that of the current counts", "", std::to_string(count));
+  }
   for (const MatpowerConverter& row : data.converters) {
     std::optional<Connection> ends =
         connect(row.busdc_i, dc_buses, row.busac_i, buses, "Converter bus is missing", logger);

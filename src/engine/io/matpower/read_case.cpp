@@ -272,8 +272,8 @@ void read_value(CaseProgram& program, const std::string& key, std::string_view v
     parse_matrix_block(table(), key, names, logger, [&](const Row& row) {
       if (row.number <= data.generators.size()) apply_cost(data.generators[row.number - 1], row, logger);
     });
-  } else if (key == "dcline") {
-    logger.add_warning("The table of DC lines is not read", key);
+  } else if (trim(value).starts_with('[') && !trim(table()).empty()) {
+    logger.add_warning("The table is not read", key);
   }
 }
 

@@ -7,6 +7,8 @@
 namespace zelk {
 
 MultiCircuit convert_matpower_case(const MatpowerCase& data, std::string name, Logger& logger) {
+  if (data.generators.empty()) logger.add_warning("The case has no generators");
+  if (data.branches.empty() && data.buses.size() > 1) logger.add_warning("The case has no branches");
   MultiCircuit grid(1, std::move(name), "", data.base_mva, 50.0);
   const AreaMap areas = convert_matpower_areas(grid, data);
   const BusMap buses = convert_matpower_buses(grid, data, areas, logger);

@@ -15,13 +15,31 @@ enum ConverterMode { holds_ac_voltage = 1, fixed_power_factor };
 
 std::string link_code(std::int32_t from, std::int32_t to) { return std::format("{}_{}_1", from, to); }
 
-/// The losses of a link are r I², with the current at the AC voltage that it holds where its power enters. This
-/// resistance makes them those of the DC voltage.
-void set_resistance(HvdcLine& link, double RDC, double dc_voltage) {
+/// The DC voltage V + a I in kV where the power of a link holds, by its current in kA.
+struct DcVoltage {
+  double V;  // 0: unknown
+  double a;
+};
+
+/// The losses of a link are r I², with the current at the AC voltage that it holds where its power P enters. This
+/// resistance makes them those of the direct current,
+///
+///     (V + a I) I = P     so that     I = 2 P / (V + √(V² + 4 a P)),     r = RDC (I Vac / P)²
+///
+/// Where no current would do, or it would burn more than P, the link is off.
+void set_resistance(const RawConversion& raw, HvdcLine& link, double RDC, const DcVoltage& at) {
   const double ac_voltage =
       link.Pset.get(0) < 0.0 ? link.bus_to->Vnom * link.Vset_t.get(0) : link.bus_from->Vnom * link.Vset_f.get(0);
-  const double ratio = dc_voltage > 0.0 ? ac_voltage / dc_voltage : 1.0;
-  link.r = RDC * ratio * ratio;
+  const double P = std::abs(link.Pset.get(0));
+  const bool is_known = at.V > 0.0;
+  const double square = is_known ? at.V * at.V + 4.0 * at.a * P : 0.0;
+  const double I_by_P = is_known ? 2.0 / (at.V + std::sqrt(std::max(square, 0.0))) : 1.0 / ac_voltage;
+  link.r = RDC * std::pow(ac_voltage * I_by_P, 2);
+  const bool can_carry = square >= 0.0 && RDC * I_by_P * I_by_P * P <= 1.0;
+  if (can_carry || !link.active.get(0)) return;
+  link.active.fill(false);
+  raw.logger.add_warning("The DC voltage of the link is too low for its power: it is switched off", link.name,
+                         std::format("{:g} MW at {:g} kV", P, at.V));
 }
 
 /// A link holds the voltages of its own buses, with as much reactive power as its rating allows.
@@ -30,12 +48,20 @@ void report_limits(const RawConversion& raw, const std::string& code, std::strin
                          std::move(limits));
 }
 
+enum DcLineMode { blocked, holds_dc_power, holds_dc_current };
+
 /// MW from the rectifier to the inverter. The sign of the set-point only tells at which of them it holds.
 double scheduled_power(const PsseTwoTerminalDcLine& record) {
-  enum Mode { blocked, power, current };
-  if (record.MDC == current) return record.SETVL * record.VSCHD / 1000.0;
-  if (record.MDC == power) return std::abs(record.SETVL);
+  if (record.MDC == holds_dc_current) return record.SETVL * record.VSCHD / 1000.0;
+  if (record.MDC == holds_dc_power) return std::abs(record.SETVL);
   return record.MDC == blocked ? record.SETVL : 0.0;
+}
+
+/// VSCHD is the voltage at the inverter and RCOMP I more; the rectifier has RDC I more than the inverter. A line with a
+/// scheduled current counts its power at VSCHD.
+DcVoltage scheduled_voltage(const PsseTwoTerminalDcLine& record) {
+  if (record.MDC == holds_dc_current) return {record.VSCHD, 0.0};
+  return {record.VSCHD, (record.SETVL < 0.0 ? 0.0 : record.RDC) - record.RCOMP};
 }
 
 void convert_two_terminal_lines(RawConversion& raw) {
@@ -55,7 +81,7 @@ void convert_two_terminal_lines(RawConversion& raw) {
                                                               .max_firing_angle_f = rectifier.ANMX,
                                                               .min_firing_angle_t = inverter.ANMN,
                                                               .max_firing_angle_t = inverter.ANMX});
-    set_resistance(*link, record.RDC, record.VSCHD);
+    set_resistance(raw, *link, record.RDC, scheduled_voltage(record));
     if (link->active.get(0)) report_limits(raw, code, "none: it is line-commutated");
     raw.grid.add_hvdc_line(link);
   }
@@ -71,10 +97,12 @@ double voltage_set_point(const PsseVscConverter& converter) {
   return converter.MODE == holds_ac_voltage ? converter.ACSET : 1.0;
 }
 
-/// In kV; 0 when no converter holds it.
-double scheduled_voltage(const PsseVscDcLine& record) {
-  const auto converter = std::ranges::find(record.converters, holds_dc_voltage, &PsseVscConverter::TYPE);
-  return converter == record.converters.end() ? 0.0 : converter->DCSET;
+/// One converter holds the voltage. The other one has more where it draws its power from the grid, else less.
+DcVoltage scheduled_voltage(const PsseVscDcLine& record) {
+  const auto& [first, second] = record.converters;
+  if (first.TYPE != holds_dc_voltage && second.TYPE != holds_dc_voltage) return {0.0, 0.0};
+  const auto& [voltage, power] = first.TYPE == holds_dc_voltage ? std::tie(first, second) : std::tie(second, first);
+  return {voltage.DCSET, power.DCSET < 0.0 ? record.RDC : -record.RDC};
 }
 
 void check_voltage_control(const RawConversion& raw, const std::string& code, const PsseVscConverter& converter,
@@ -114,7 +142,7 @@ void convert_vsc_lines(RawConversion& raw) {
                                                               .pset = scheduled_power(first, second),
                                                               .Vset_f = voltage_set_point(first),
                                                               .Vset_t = voltage_set_point(second)});
-    set_resistance(*link, record.RDC, scheduled_voltage(record));
+    set_resistance(raw, *link, record.RDC, scheduled_voltage(record));
     if (link->active.get(0)) {
       for (const PsseVscConverter& converter : record.converters) check_voltage_control(raw, code, converter, rate);
     }

@@ -121,6 +121,8 @@ class Splitter {
     }
     if (!ended_ && !lines_.empty()) {
       logger_.add_warning("The file ends within a record group", group_.empty() ? title_ : std::string(group_));
+    } else if (!quits_ && lines_.empty() && !title_.empty()) {
+      logger_.add_warning("The file ends where it announces a record group", title_);
     }
     close_group();
     place_unnamed_groups();
@@ -134,8 +136,8 @@ class Splitter {
       end_group(lower_case(line.substr(1, 1000)));  // a longer comment is none
       return;
     }
-    ended_ = line.front() == 'Q' && trim(strip_comment(line)) == "Q";
-    if (ended_) return;
+    ended_ = quits_ = line.front() == 'Q' && trim(strip_comment(line)) == "Q";
+    if (quits_) return;
     if (sections_.empty() && unnamed_.empty() && lines_.empty() && is_system_wide(line)) name_group("system-wide");
     lines_.push_back(line);
   }
@@ -242,6 +244,7 @@ class Splitter {
   std::string title_;
   std::vector<std::string_view> lines_;
   bool ended_ = false;
+  bool quits_ = false;  // by a Q, which many files leave out
 };
 
 }  // namespace
