@@ -321,7 +321,7 @@ TEST_CASE("the log tells when the recommended combination may be a poor one") {
   const auto harmed = screen(town_with_lines(5, 1.0, 3.0));
   CHECK(harmed.best_objectives[5] > 100.0);
   REQUIRE(harmed.logger.entries.size() == 1);
-  CHECK(harmed.logger.entries[0].msg.contains("technically worse"));
+  CHECK(harmed.logger.entries[0].msg.contains("costs less than the best one"));
 }
 
 TEST_CASE("results are written as CSV files") {

@@ -125,20 +125,29 @@ void warn_of_short_search(const InvestmentsEvaluationOptions& options, Investmen
       "", std::to_string(options.max_eval), std::to_string(enough));
 }
 
-/// The best compromise may pay for a gain in one objective with a greater loss in another.
-void warn_of_harm(InvestmentsEvaluationResults& results) {
+/// The best compromise of all objectives counts some of them twice, or pays for a gain in one with a loss in another.
+/// Whoever looks at money and the technical score alone may find a better one.
+void warn_of_better_combination(const InvestmentGroupTable& groups, InvestmentsEvaluationResults& results) {
   constexpr double rounding_error = 1e-9;
-  const auto technical = std::ranges::find(results.f_names, "Technical score") - results.f_names.begin();
-  if (results.best_objectives.is_empty() || technical == std::ssize(results.f_names)) return;
-  const arma::uvec nothing_built = arma::find(arma::sum(results.x, 1) == 0.0, 1);
-  if (nothing_built.is_empty()) return;
-  const double given = results.f(nothing_built[0], technical);
-  const double best = results.best_objectives[technical];
-  if (best <= given * (1.0 + rounding_error)) return;
-  results.logger.add_warning(
-      "The best combination is technically worse than to build nothing. The solver Independent shows what each group "
-      "does alone",
-      "", std::format("{:.6g}", best), std::format("{:.6g}", given));
+  const auto column = [&](const char* name) {
+    return static_cast<arma::uword>(std::ranges::find(results.f_names, name) - results.f_names.begin());
+  };
+  const arma::uword money = column("financial score");
+  const arma::uword technical = column("Technical score");
+  if (results.best_objectives.is_empty() || technical == results.f.n_cols) return;
+  const arma::vec& best = results.best_objectives;
+  const auto allowed = [&](arma::uword k) { return best[k] + rounding_error * std::abs(best[k]); };
+  const arma::uvec as_good = arma::find(results.f.col(technical) <= allowed(technical));
+  const arma::uword cheapest = as_good[arma::vec(results.f.submat(as_good, arma::uvec{money})).index_min()];
+  if (!(results.f(cheapest, money) < best[money] - rounding_error * std::abs(best[money]))) return;
+  results.logger.add_warning("Another combination costs less than the best one and is technically as good",
+                             groups.describe(to_combination(results.x.row(cheapest))),
+                             std::format("{:.6g}", results.f(cheapest, money)), std::format("{:.6g}", best[money]));
+}
+
+void warn_of_no_solution(InvestmentsEvaluationResults& results) {
+  if (results.best_objectives.is_empty() || arma::any(results.best_objectives < penalty)) return;
+  results.logger.add_error("No combination has a solution: the best one is as bad as the others");
 }
 
 }  // namespace
@@ -174,7 +183,8 @@ InvestmentsEvaluationResults investments_evaluation(const MultiCircuit& grid,
   if (!results.moo.completed && !results.moo.message.empty()) results.logger.add_error(results.moo.message, "NSGA-III");
   results.finalize();
   warn_of_short_search(options, results);
-  warn_of_harm(results);
+  warn_of_better_combination(groups, results);
+  warn_of_no_solution(results);
   results.toc();
   return results;
 }
