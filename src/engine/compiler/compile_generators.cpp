@@ -41,7 +41,18 @@ void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const 
   data.cost_2[i] = c.at(generator.Cost2);
 }
 
+GeneratorQCurve compile_q_curve(const Generator& generator) {
+  if (!generator.use_reactive_power_curve) return {};
+  std::vector<GeneratorQCurve::Point> points = generator.q_curve.get_data();
+  for (GeneratorQCurve::Point& point : points) {
+    for (double& power : point) power /= unit_of(generator);
+  }
+  std::ranges::stable_sort(points, {}, [](const GeneratorQCurve::Point& point) { return point[0]; });
+  return GeneratorQCurve(std::move(points));
+}
+
 void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& generator) {
+  data.q_curve[i] = compile_q_curve(generator);
   data.k_droop[i] = generator.k_droop;
   data.dead_band[i] = generator.dead_band;
   data.startup_cost[i] = generator.startup_cost;

@@ -4,6 +4,7 @@
 
 #include "engine/compiler/fields.hpp"
 #include "engine/core/enumerations.hpp"
+#include "engine/devices/generator.hpp"
 
 // Powers are in MW and MVAr, admittances in MW and MVAr at 1 per unit of voltage, costs per MWh, times in hours.
 
@@ -22,6 +23,7 @@ struct GeneratorData {
   arma::vec v;
   arma::vec qmin;
   arma::vec qmax;
+  std::vector<GeneratorQCurve> q_curve;  // what these limits are at another power; empty: the same
   arma::vec snom;
   arma::vec q_share;
   std::vector<GeneratorControlMode> control_mode;
@@ -80,6 +82,7 @@ struct GeneratorData {
         field(&G::v, "v"),
         field<Holds::Limits>(&G::qmin, "qmin"),
         field<Holds::Limits>(&G::qmax, "qmax"),
+        hidden(&G::q_curve, "q_curve"),
         field(&G::snom, "snom"),
         field(&G::q_share, "q_share"),
         field(&G::control_mode, "control_mode", GeneratorControlMode::V),

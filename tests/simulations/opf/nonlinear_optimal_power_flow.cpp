@@ -102,6 +102,50 @@ TEST_CASE("a grid without an operation within its limits says which of them clas
   CHECK(mentions(nonlinear_optimal_power_flow(grid, exact).logger, "active power of generator gen at bus town"));
 }
 
+TEST_CASE("units that can't do less or more than the loads take are named") {
+  MultiCircuit grid = two_units();
+  for (const double P : {10.0, 45.0}) {
+    for (const auto& unit : grid.generators) {
+      unit->Pmin.fill(P);
+      unit->Pmax.fill(P);
+    }
+    const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+    CHECK(results.converged[0] == 0);
+    CHECK(mentions(results.logger, P < 40.0 ? "can't deliver as much" : "can't deliver as little"));
+    CHECK(mentions(results.logger, "water"));
+  }
+}
+
+TEST_CASE("a unit keeps to its capability curve at the power that is found, or is named") {
+  // The cheap unit delivers all, and as much reactive power as it may: the other one's has to cross the valley.
+  struct Case {
+    std::vector<GeneratorQCurve::Point> curve;
+    bool bends_inwards;
+  };
+  for (const Case& c :
+       {Case{{{0, -60, 60}, {100, -10, 10}}, false}, Case{{{100, -10, 10}, {50, -60, 60}, {0, -60, 60}}, false},
+        Case{{{0, -60, 60}, {80, -10, 10}, {100, -60, 60}}, true}}) {
+    CAPTURE(c.curve.size());
+    MultiCircuit grid = two_units();
+    grid.lines[0]->R = 0.01;
+    add_load(grid, {.bus = grid.buses[0], .Q = 70.0});
+    Generator& water = *grid.generators[0];
+    water.Pmax.fill(100.0);
+    water.q_curve = GeneratorQCurve(c.curve);
+    water.use_reactive_power_curve = true;
+    const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+    REQUIRE(results.converged[0] == 1);
+    const double most = water.q_curve.get_qmax(results.generator_power(0, 0));
+    const double Q = results.generator_reactive_power(0, 0);
+    CHECK(mentions(results.logger, "water") == c.bends_inwards);
+    if (c.bends_inwards) {
+      CHECK(Q > most + 10.0);
+    } else {
+      CHECK(Q == doctest::Approx(most).epsilon(0.01));
+    }
+  }
+}
+
 TEST_CASE("a phase shifter that alone joins a load to the grid carries a little more than its rating") {
   MultiCircuit grid = empty_grid();
   const auto plant = add_bus(grid, {.vmin = 0.95, .vmax = 1.1, .is_slack = true});

@@ -170,3 +170,17 @@ TEST_CASE("The start turns with the transformers, and slack buses stay at angle 
   const arma::vec expected{turn, turn, 0.0, 0.0};
   CHECK(arma::abs(model.start.Va - expected).max() < 1e-9);
 }
+
+TEST_CASE("The start drives little power through a coupler, whatever the voltage limits of its ends") {
+  MultiCircuit grid = empty_grid();
+  const auto a = add_bus(grid, {.vmin = 1.0, .vmax = 1.1, .is_slack = true});
+  const auto b = add_bus(grid, {.vmin = 0.9, .vmax = 1.08});
+  const auto held = add_bus(grid, {.vmin = 1.02, .vmax = 1.02});
+  add_line(grid, {.bus_from = a, .bus_to = b, .r = 0.0, .x = 1e-4});
+  add_line(grid, {.bus_from = b, .bus_to = held, .r = 0.0, .x = 10.0});
+  const NumericalCircuit island = only_island(grid);
+  const arma::vec Vm = make_opf_model(island, {}).start.Vm;
+  CHECK(std::abs(Vm[0] - Vm[1]) < 1e-5);
+  CHECK(Vm[1] == doctest::Approx(1.02).epsilon(0.005));
+  CHECK(Vm[2] == 1.02);
+}

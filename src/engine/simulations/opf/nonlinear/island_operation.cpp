@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <format>
 #include <set>
 
 #include "engine/simulations/opf/nonlinear/opf_start.hpp"
@@ -11,6 +12,16 @@
 namespace zelk {
 
 namespace {
+
+/// The start from a power flow; nothing where it has no solution.
+std::optional<OpfPoint> solve_power_flow(const OpfModel& model, const std::optional<arma::cx_vec>& V0 = {},
+                                         const std::optional<arma::cx_vec>& S = {}) {
+  PowerFlowOptions power_flow;
+  power_flow.max_iter = 80;
+  const NumericPowerFlowResults solution = multi_island_pf_nc(*model.island, power_flow, V0, S);
+  if (!solution.converged) return {};
+  return opf_point_of(model, solution);
+}
 
 /// The start that the options ask for: a given one, or a power flow.
 std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlowOptions& options,
@@ -22,11 +33,7 @@ std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlow
   if (options.acopf_v0 && model.converters.empty()) {
     return opf_point_of(model, options.acopf_v0->elem(buses), S.value_or(island.get_power_injections_pu()));
   }
-  PowerFlowOptions power_flow;
-  power_flow.max_iter = 80;
-  const NumericPowerFlowResults solution = multi_island_pf_nc(island, power_flow, options.acopf_v0, S);
-  if (!solution.converged) return {};
-  return opf_point_of(model, solution);
+  return solve_power_flow(model, options.acopf_v0, S);
 }
 
 IpsSettings solver_settings(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
@@ -38,17 +45,27 @@ IpsSettings solver_settings(const NumericalCircuit& island, const OptimalPowerFl
           .relaxed = island.bus_data.nbus >= many};
 }
 
+/// A given start falls back to the usual one, and that one to a power flow where nobody knows why it fails.
 PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettings& settings,
                                    const std::optional<OpfPoint>& given, bool is_solution) {
-  if (given) {
-    problem.start_at(*given);
+  const auto solve_from = [&](const OpfPoint& start, bool is_near) {
+    problem.start_at(start);
     IpsSettings warm = settings;
-    warm.warm_start = is_solution;
-    IpsResult result = ips_solve(problem, warm);
-    if (result.converged) return {std::move(result), {}};
+    warm.warm_start = is_near;
+    return PersistentResult{ips_solve(problem, warm), {}};
+  };
+  if (given) {
+    PersistentResult result = solve_from(*given, is_solution);
+    if (result.converged) return result;
     problem.start_at(problem.model().start);
   }
-  return solve_persistently(problem, settings, problem.start());
+  PersistentResult result = solve_persistently(problem, settings, problem.start());
+  if (given || result.converged || !result.breaches.is_empty()) return result;
+  if (const auto solution = solve_power_flow(problem.model())) {
+    PersistentResult other = solve_from(*solution, true);
+    if (other.converged) return other;
+  }
+  return result;
 }
 
 /// Transformers in a ring can drive a current round it, which turns a flow away or burns power that nobody takes. Where
@@ -115,11 +132,33 @@ Solved solve_model(OpfModel model, IpsSettings settings, const std::optional<Opf
   return {std::move(problem), std::move(result)};
 }
 
+/// Says where the units can't do as little or as much as the loads take.
+void tell_units(const OpfModel& model, Logger& logger) {
+  const GeneratorData& units = model.island->generator_data;
+  const double Sbase = model.island->Sbase;
+  arma::vec least = Sbase * model.start.Pg;
+  arma::vec most = least;
+  for (std::size_t k = 0; k < units.nelm; ++k) {
+    if (model.variable.Pg[k] < 0) continue;
+    least[k] = units.pmin[k];
+    most[k] = units.pmax[k];
+  }
+  const double load = Sbase * arma::accu(arma::real(model.S + model.I + model.Y));
+  const bool is_too_much = arma::accu(least) > load;
+  if (!is_too_much && arma::accu(most) >= load) return;
+  const arma::vec& power = is_too_much ? least : most;
+  const std::string largest = units.nelm == 0 ? "there is none" : units.names[power.index_max()] + " is the largest";
+  logger.add_error(
+      std::format("The units can't deliver as {} as the loads take: {}", is_too_much ? "little" : "much", largest), "",
+      std::format("{:.6g} MW", arma::accu(power)), std::format("{:.6g} MW", load), "Generator");
+}
+
 void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
   constexpr std::size_t most = 10;
   constexpr double noise = 0.01;  // of the largest breach
   logger.add_error("The problem does not have an optimal solution", problem.model().island->bus_data.names[0],
                    result.failure, "", "Bus");
+  tell_units(problem.model(), logger);
   std::set<std::string> told;  // the two ends of a branch have one name
   for (const arma::uword k : arma::uvec(arma::sort_index(result.breaches, "descend"))) {
     if (told.size() == most || result.breaches[k] < noise * result.breaches.max()) break;
@@ -127,6 +166,21 @@ void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& re
     if (!told.insert(limit).second) continue;
     logger.add_error("Nothing meets all limits. What clashes: " + limit, "",
                      problem.excess_text(k, result.breaches[k]));
+  }
+}
+
+/// A curve that bends inwards can't be kept by lines alone.
+void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& point, Logger& logger) {
+  constexpr double noise = 1e-3;  // of the rating
+  const GeneratorData& units = island.generator_data;
+  for (std::size_t k = 0; k < units.nelm; ++k) {
+    if (units.q_curve[k].get_data().empty() || !units.active[k] || !units.dispatchable[k]) continue;
+    const double Q = island.Sbase * point.Qg[k];
+    const auto [lowest, highest] = units.q_curve[k].get_q_limits(island.Sbase * point.Pg[k]);
+    const double allowed = std::clamp(Q, std::min(lowest, highest), highest);
+    if (std::abs(Q - allowed) <= noise * island.Sbase) continue;
+    logger.add_warning("The unit leaves its capability curve, which bends inwards", units.names[k],
+                       std::format("{:.4g} MVAr", Q), std::format("{:.4g} MVAr", allowed), "Generator");
   }
 }
 
@@ -150,8 +204,13 @@ IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPow
       result = std::move(other);
     }
   }
-  if (!result.converged) tell_failure(*problem, result, logger);
-  return {.point = problem->point_at(result.x),
+  const OpfPoint point = problem->point_at(result.x);
+  if (result.converged) {
+    tell_units_beyond_curves(island, point, logger);
+  } else {
+    tell_failure(*problem, result, logger);
+  }
+  return {.point = point,
           .flows = problem->flows_at(result.x),
           .prices = result.lam.head(island.bus_data.nbus) / (opf_cost_scale * island.Sbase),
           .converged = result.converged};

@@ -17,6 +17,7 @@
 //     Pg² + Qg² - (rating Vm)²                                       generators with a rating
 //     √(Pac² + Qac²) / Vm - I_vsc                                    converters, in the form of converter_current.cpp
 //     ± (x - limit) - excess                                         limits of single variables
+//     ± (Qg - slope Pg - limit)                                      generators with a capability curve
 //
 // Quantities without a choice are no variables: the angles of references and DC buses, and all with equal limits.
 
@@ -250,7 +251,8 @@ void NonlinearOpfProblem::evaluate(const arma::vec& x, NlpFunctionValues& values
   }
   for (std::size_t i = 0; i < model_.bounds.size(); ++i) {
     const OpfBound& bound = model_.bounds[i];
-    values.h[first_bound_ + i] = bound.sign * (x[bound.variable] - bound.value) - excess(bound.excess);
+    const double limit = bound.other < 0 ? bound.value : bound.value + bound.slope * x[bound.other];
+    values.h[first_bound_ + i] = bound.sign * (x[bound.variable] - limit) - excess(bound.excess);
   }
 }
 
@@ -414,6 +416,7 @@ void NonlinearOpfProblem::differentiate_bounds() {
     const OpfBound& bound = model_.bounds[i];
     const auto row = static_cast<OpfIndex>(first_bound_ + i);
     Jh_.add(row, bound.variable, bound.sign);
+    Jh_.add(row, bound.other, -bound.sign * bound.slope);
     Jh_.add(row, bound.excess, -1.0);
   }
 }

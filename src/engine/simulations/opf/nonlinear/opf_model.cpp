@@ -7,6 +7,8 @@
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/two_ports.hpp"
 #include "engine/devices/branch.hpp"
+#include "engine/simulations/opf/nonlinear/capability_curve.hpp"
+#include "engine/simulations/opf/nonlinear/even_voltages.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 
 namespace zelk {
@@ -46,6 +48,7 @@ class ModelBuilder {
   OpfModel build() && {
     add_branches();
     add_buses();
+    even_out_voltages(model_);
     add_given_devices();
     add_generators();
     add_shunts();
@@ -226,14 +229,32 @@ class ModelBuilder {
       choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
              {"active power of generator", &data.names, k});
       if (has_reactive_power(bus)) {
-        choose(Q, model_.variable.Qg[k], {data.qmin[k] / Sbase_, data.qmax[k] / Sbase_},
-               {"reactive power of generator", &data.names, k});
+        choose_reactive_power(k);
       }
       add_generator_cost(k);
       const bool can_choose = model_.variable.Pg[k] >= 0 || model_.variable.Qg[k] >= 0;
       const bool is_rated = data.snom[k] > 0.0 && data.snom[k] < unlimited_rate;
       if (limits_apparent_power_ && is_rated && can_choose)
         model_.capabilities.push_back({k, bus, data.snom[k] / Sbase_});
+    }
+  }
+
+  /// Where it follows a capability curve, lines along the curve limit it besides.
+  void choose_reactive_power(std::size_t k) {
+    const GeneratorData& data = island_.generator_data;
+    const OpfIndex P = model_.variable.Pg[k];
+    OpfIndex& Q = model_.variable.Qg[k];
+    Limits limits{data.qmin[k], data.qmax[k]};
+    CapabilityLines lines;
+    if (!data.q_curve[k].get_data().empty()) {
+      lines = capability_lines(data.q_curve[k], data.pmin[k], data.pmax[k]);
+      limits = {lines.lowest, lines.highest};
+    }
+    choose(model_.start.Qg[k], Q, {limits.lower / Sbase_, limits.upper / Sbase_},
+           {"reactive power of generator", &data.names, k});
+    if (P < 0 || Q < 0) return;
+    for (const auto& [sign, value, slope] : lines.sloping) {
+      model_.bounds.push_back({.variable = Q, .sign = sign, .value = value / Sbase_, .other = P, .slope = slope});
     }
   }
 

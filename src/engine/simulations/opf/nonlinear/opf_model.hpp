@@ -50,13 +50,15 @@ struct OpfSubject {
   std::string text() const { return quantity + (" " + (*names)[element]); }
 };
 
-/// sign · (x - value) <= excess
+/// sign · (x - value - slope · other) <= excess
 struct OpfBound {
   OpfIndex variable;
   double sign;
   double value;
   double price = 0.0;  // of an excess; 0: the limit holds
   OpfIndex excess = -1;
+  OpfIndex other = -1;  // variable that the limit follows
+  double slope = 0.0;
 };
 
 struct OpfBranch {

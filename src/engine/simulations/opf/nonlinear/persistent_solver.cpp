@@ -10,12 +10,12 @@ namespace {
 IpsResult solve_carefully(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
   IpsSettings fast = settings;
   fast.relaxed = false;
-  IpsSettings steady = fast;
-  steady.steady = true;
-  IpsSettings controlled = settings;
+  IpsSettings controlled = fast;
   controlled.step_control = true;
+  IpsSettings steady = settings;
+  steady.steady = true;
   IpsResult result;
-  for (const IpsSettings& way : {fast, steady, controlled}) {
+  for (const IpsSettings& way : {fast, controlled, steady}) {
     result = ips_solve(problem, way, start);
     if (result.converged) break;
   }
