@@ -14,9 +14,9 @@ namespace zelk {
 namespace {
 
 /// The start from a power flow; nothing where it has no solution.
-std::optional<OpfPoint> solve_power_flow(const OpfModel& model, const std::optional<arma::cx_vec>& V0 = {},
+std::optional<OpfPoint> solve_power_flow(const OpfModel& model, PowerFlowOptions power_flow,
+                                         const std::optional<arma::cx_vec>& V0 = {},
                                          const std::optional<arma::cx_vec>& S = {}) {
-  PowerFlowOptions power_flow;
   power_flow.max_iter = 80;
   const NumericPowerFlowResults solution = multi_island_pf_nc(*model.island, power_flow, V0, S);
   if (!solution.converged) return {};
@@ -33,7 +33,7 @@ std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlow
   if (options.acopf_v0 && model.converters.empty()) {
     return opf_point_of(model, options.acopf_v0->elem(buses), S.value_or(island.get_power_injections_pu()));
   }
-  return solve_power_flow(model, options.acopf_v0, S);
+  return solve_power_flow(model, {}, options.acopf_v0, S);
 }
 
 IpsSettings solver_settings(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
@@ -61,7 +61,9 @@ PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettin
   }
   PersistentResult result = solve_persistently(problem, settings, problem.start());
   if (given || result.converged || !result.breaches.is_empty()) return result;
-  if (const auto solution = solve_power_flow(problem.model())) {
+  PowerFlowOptions one_method;
+  one_method.retry_with_other_methods = false;
+  if (const auto solution = solve_power_flow(problem.model(), one_method)) {
     PersistentResult other = solve_from(*solution, true);
     if (other.converged) return other;
   }
