@@ -15,7 +15,7 @@ enum ConverterMode { holds_ac_voltage = 1, fixed_power_factor };
 
 std::string link_code(std::int32_t from, std::int32_t to) { return std::format("{}_{}_1", from, to); }
 
-/// The DC voltage V + a I in kV where the power of a link holds, by its current in kA.
+/// V + a I: the DC voltage in kV where a link holds its power, at a current of I kA.
 struct DcVoltage {
   double V;  // 0: unknown
   double a;
@@ -28,12 +28,13 @@ struct DcVoltage {
 ///
 /// Where no current would do, or it would burn more than P, the link is off.
 void set_resistance(const RawConversion& raw, HvdcLine& link, double RDC, const DcVoltage& at) {
+  link.r = RDC;
+  if (!(at.V > 0.0)) return;
   const double ac_voltage =
       link.Pset.get(0) < 0.0 ? link.bus_to->Vnom * link.Vset_t.get(0) : link.bus_from->Vnom * link.Vset_f.get(0);
   const double P = std::abs(link.Pset.get(0));
-  const bool is_known = at.V > 0.0;
-  const double square = is_known ? at.V * at.V + 4.0 * at.a * P : 0.0;
-  const double I_by_P = is_known ? 2.0 / (at.V + std::sqrt(std::max(square, 0.0))) : 1.0 / ac_voltage;
+  const double square = at.V * at.V + 4.0 * at.a * P;
+  const double I_by_P = 2.0 / (at.V + std::sqrt(std::max(square, 0.0)));
   link.r = RDC * std::pow(ac_voltage * I_by_P, 2);
   const bool can_carry = square >= 0.0 && RDC * I_by_P * I_by_P * P <= 1.0;
   if (can_carry || !link.active.get(0)) return;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/core/unlimited.hpp"
+
 namespace zelk {
 
 namespace {
@@ -32,6 +34,8 @@ void add_lines(const std::vector<Place>& places, double sign, std::vector<Capabi
 }  // namespace
 
 CapabilityLines capability_lines(const GeneratorQCurve& curve, double pmin, double pmax) {
+  pmin = std::max(pmin, -unlimited_power);
+  pmax = std::min(pmax, unlimited_power);
   std::vector<double> powers{pmin};
   for (const auto& [P, Qmin, Qmax] : curve.get_data()) {
     if (P > pmin && P < pmax) powers.push_back(P);
