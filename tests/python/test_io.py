@@ -5,6 +5,7 @@ import pyzelk as pz
 CASE = """mpc.baseMVA = 100;
 mpc.bus = [1 3 0 0 0 0 1 1 0 230 1 1.1 0.9; 2 1 90 30 0 0 1 1 0 230 1 1.1 0.9];
 mpc.bus_name = {'Zürich'; 'Bern'};
+mpc.gen = [1 90 0 99 -99 1 100 1 200 0];
 mpc.branch = [1 2 0.01 0.1 0 250 250 250 0 0 1 -360 360];
 """
 
