@@ -47,10 +47,10 @@ Answer solve(const HighsLp& lp, int threads = 1) {
   highs.setOptionValue("output_flag", false);
   highs.setOptionValue("threads", threads);
   REQUIRE(highs.passModel(lp) == HighsStatus::kOk);
-  CHECK(run_highs(highs) == HighsStatus::kOk);
+  const HighsModelStatus status = run_highs(highs);
   CHECK(highs.getOptions().presolve == kHighsChooseString);
   CHECK_FALSE(highs.getOptions().solve_relaxation);
-  return {highs.getModelStatus(), highs.getInfo().objective_function_value};
+  return {status, highs.getInfo().objective_function_value};
 }
 
 constexpr double infinity = 1e20;

@@ -82,8 +82,8 @@ class Elimination {
     HighsLp relaxed = model_;
     relaxed.integrality_.clear();
     if (relaxation_.passModel(std::move(relaxed)) == HighsStatus::kError) return false;
-    if (relaxation_.setBasis(start) != HighsStatus::kOk || run_highs(relaxation_) != HighsStatus::kOk) return false;
-    if (relaxation_.getModelStatus() != HighsModelStatus::kOptimal) return false;
+    if (relaxation_.setBasis(start) != HighsStatus::kOk) return false;
+    if (run_highs(relaxation_) != HighsModelStatus::kOptimal) return false;
     const std::vector<HighsBasisStatus> best = relaxation_.getBasis().col_status;
 
     relaxation_.setBasis(start);
@@ -151,7 +151,7 @@ class Elimination {
 
   /// Solves until no row is missing, and leaves the missing ones in the reduced model too.
   bool solve_with_all_rows(Highs& highs, double near = 0.0) {
-    while (run_highs(highs) == HighsStatus::kOk && highs.getModelStatus() == HighsModelStatus::kOptimal) {
+    while (run_highs(highs) == HighsModelStatus::kOptimal) {
       const Rows rows = broken_rows(highs.getSolution().col_value, near);
       if (rows.lower.empty()) return true;
       rows.add_to(reduced_);
@@ -180,7 +180,7 @@ class Elimination {
       for (const HighsInt j : smaller->columns) start.col_value.push_back(start_[j]);
       highs.setSolution(start);
     }
-    if (run_highs(highs) != HighsStatus::kOk || highs.getModelStatus() != HighsModelStatus::kOptimal) return {};
+    if (run_highs(highs) != HighsModelStatus::kOptimal) return {};
     const HighsInfo& info = highs.getInfo();
     return Answer{smaller->whole(highs.getSolution().col_value),
                   smaller->lp.isMip() ? info.mip_dual_bound : info.objective_function_value};

@@ -277,12 +277,12 @@ bool fix_integers(Highs& highs, const HighsBasis& start) {
 /// Where columns depend on others, or an answer is known from before, few steps lead from such a corner to the optimum:
 /// presolve, scaling and exact weights take longer than they would save. Any other start is left to HiGHS. Where one
 /// way fails, as dual values get out of hand, the other is tried.
-HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
+HighsModelStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
   const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
   const bool has_integers = highs.getLp().isMip();
   if (std::ranges::none_of(model.vars(), is_dependent) && before.col_in_basis.empty()) {
-    const HighsStatus status = run_highs(highs);
-    if (status == HighsStatus::kOk || has_integers) return status;
+    const HighsModelStatus status = run_highs(highs);
+    if (status != HighsModelStatus::kNotset || has_integers) return status;
     highs.clearSolver();
   }
   const HighsLp whole = has_integers ? highs.getLp() : HighsLp();
@@ -293,11 +293,9 @@ HighsStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& b
   highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
   highs.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
   const bool has_start = highs.setBasis(start_basis(model, before)) == HighsStatus::kOk;
-  const HighsStatus status = has_start ? run_highs(highs) : HighsStatus::kError;
+  const HighsModelStatus status = has_start ? run_highs(highs) : HighsModelStatus::kNotset;
   highs.passOptions(options);
-  const HighsModelStatus answer = highs.getModelStatus();
-  if (answer == HighsModelStatus::kOptimal) return status;
-  if (answer == HighsModelStatus::kInfeasible && !has_integers) return status;
+  if (status == HighsModelStatus::kOptimal || (status == HighsModelStatus::kInfeasible && !has_integers)) return status;
   if (has_integers) highs.passModel(whole);
   highs.clearSolver();
   return run_highs(highs);
@@ -321,24 +319,8 @@ void add_prices(LpResult& result, const LpModel& model, Highs& highs) {
   highs.clearIntegrality();
   for (const std::vector<double>& fixed : {rounded, values}) {
     highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), fixed.data(), fixed.data());
-    if (run_from_start(highs, model, LpResult(0, 0)) == HighsStatus::kOk &&
-        highs.getModelStatus() == HighsModelStatus::kOptimal) {
-      return set_values(result, highs);
-    }
+    if (run_from_start(highs, model, LpResult(0, 0)) == HighsModelStatus::kOptimal) return set_values(result, highs);
   }
-}
-
-/// A model with integers whose relaxation is unbounded is so itself, or infeasible. Without costs it is one or neither.
-HighsModelStatus settled_status(Highs& highs) {
-  const HighsModelStatus status = highs.getModelStatus();
-  const bool is_open = status == HighsModelStatus::kUnboundedOrInfeasible ||
-                       (status == HighsModelStatus::kUnbounded && highs.getLp().isMip());
-  if (!is_open) return status;
-  const std::vector<double> no_costs(highs.getLp().num_col_);
-  highs.changeColsCost(0, highs.getLp().num_col_ - 1, no_costs.data());
-  run_highs(highs);
-  if (highs.getModelStatus() == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
-  return highs.getModelStatus() == HighsModelStatus::kInfeasible ? HighsModelStatus::kInfeasible : status;
 }
 
 void set_solution(LpResult& result, const LpModel& model, Highs& highs) {
@@ -374,11 +356,10 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads, const L
   const double scale = is_finite ? scale_costs(lp) : 1.0;
   const bool is_loaded = is_finite && highs.passModel(std::move(lp)) != HighsStatus::kError;
   say("Solving...");
-  const HighsStatus run_status = is_loaded ? run_from_start(highs, model, before) : HighsStatus::kOk;
+  const HighsModelStatus status = is_loaded ? run_from_start(highs, model, before) : HighsModelStatus::kModelError;
   say("Collecting results...");
-  if (run_status == HighsStatus::kOk) {
+  if (status != HighsModelStatus::kNotset) {
     say("status: ok...");
-    const HighsModelStatus status = is_loaded ? settled_status(highs) : HighsModelStatus::kModelError;
     result.status = lp_status(status);
     result.status_name = status_text(status);
     say(message(result));

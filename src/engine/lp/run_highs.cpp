@@ -14,6 +14,7 @@ namespace zelk {
 namespace {
 
 constexpr double integer_tolerance = 1e-6;
+constexpr double far = 1e9;  // sums of such numbers have rounding errors as large as HiGHS's tolerance
 constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 bool presolve_errs_with_integers(const Highs& highs) { return highs.versionMajor() == 1 && highs.versionMinor() < 15; }
@@ -74,14 +75,44 @@ void round_integer_bounds(Highs& highs) {
   highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), lower.data(), upper.data());
 }
 
+double sign_of_costs(const HighsLp& lp) { return lp.sense_ == ObjSense::kMinimize ? 1.0 : -1.0; }
+
 /// Whether a column without end lowers the cost. No other model is unbounded.
 bool may_be_unbounded(const HighsLp& lp) {
-  const double sign = lp.sense_ == ObjSense::kMinimize ? 1.0 : -1.0;
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const double cost = sign * lp.col_cost_[column];
+    const double cost = sign_of_costs(lp) * lp.col_cost_[column];
     if (cost != 0.0 && std::isinf(cost > 0.0 ? lp.col_lower_[column] : lp.col_upper_[column])) return true;
   }
   return false;
+}
+
+/// Replaces bounds by 0 where they are finite, and by `otherwise` where there are none.
+void keep_direction(std::vector<double>& bounds, double otherwise) {
+  for (double& bound : bounds) bound = std::isfinite(bound) ? 0.0 : otherwise;
+}
+
+/// Whether a solution can get better without end, if there is one: some direction d lowers the cost and leads out of no
+/// row and no bound. HiGHS may end the process when it finds out by itself. This model always has an optimum:
+///
+///     min c d   with   A d <= 0 where a row has an upper bound, A d >= 0 where it has a lower one
+///                      d <= 0 or 1, d >= 0 or -1 for columns likewise
+bool improves_without_end(const Highs& highs) {
+  if (!may_be_unbounded(highs.getLp())) return false;
+  HighsLp lp = highs.getLp();
+  lp.integrality_.clear();
+  lp.offset_ = 0.0;
+  keep_direction(lp.col_lower_, -1.0);
+  keep_direction(lp.col_upper_, 1.0);
+  keep_direction(lp.row_lower_, -kHighsInf);
+  keep_direction(lp.row_upper_, kHighsInf);
+  const double sign = sign_of_costs(lp);
+  Highs direction;
+  direction.setOptionValue("output_flag", false);
+  direction.setOptionValue("threads", highs.getOptions().threads);
+  direction.setOptionValue("primal_feasibility_tolerance", 1e-10);
+  direction.passModel(std::move(lp));
+  direction.run();
+  return sign * direction.getInfo().objective_function_value < -1e-6;
 }
 
 HighsStatus run_without_presolve(Highs& highs) {
@@ -101,17 +132,35 @@ HighsStatus run_without_presolve(Highs& highs) {
   return status;
 }
 
-/// Branching may never end, or end the process, where the model is unbounded or integers without bounds fit nowhere.
-/// The relaxation tells the first. Presolve tells the second: it errs with optima alone, and its simplest rules, which
-/// can't be switched off, do.
-bool has_no_optimum(Highs& highs) {
+/// With integers, HiGHS ends the process when rounding errors of a row exceed its tolerance, as those of far bounds do.
+void drop_far_bounds(Highs& highs) {
   const HighsLp& lp = highs.getLp();
-  if (may_be_unbounded(lp)) {
-    highs.setOptionValue("solve_relaxation", true);
-    run_without_presolve(highs);
-    highs.setOptionValue("solve_relaxation", false);
-    if (highs.getModelStatus() != HighsModelStatus::kOptimal) return true;
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const double lower = lp.col_lower_[column] < -far ? -kHighsInf : lp.col_lower_[column];
+    const double upper = lp.col_upper_[column] > far ? kHighsInf : lp.col_upper_[column];
+    if (lower != lp.col_lower_[column] || upper != lp.col_upper_[column]) highs.changeColBounds(column, lower, upper);
   }
+}
+
+/// Where only far bounds end a model, its answer stands there, and the relaxation finds it unless it is a fraction.
+HighsModelStatus run_to_far_bounds(Highs& highs) {
+  highs.setOptionValue("solve_relaxation", true);
+  run_without_presolve(highs);
+  highs.setOptionValue("solve_relaxation", false);
+  const HighsLp& lp = highs.getLp();
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const double value = highs.getSolution().col_value[column];
+    const bool is_integer = std::abs(value - std::round(value)) <= integer_tolerance;
+    if (lp.integrality_[column] == HighsVarType::kInteger && !is_integer) return HighsModelStatus::kNotset;
+  }
+  return highs.getModelStatus();
+}
+
+/// Branching may never end, or end the process, where integers without bounds fit nowhere. Presolve tells: it errs with
+/// optima alone, and its simplest rules, which can't be switched off, do.
+bool has_no_integers(Highs& highs) {
+  const HighsLp& lp = highs.getLp();
+  if (lp.a_matrix_.numNz() == 0) return false;  // presolve would end the process
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
     const bool has_end = std::isfinite(lp.col_lower_[column]) && std::isfinite(lp.col_upper_[column]);
     if (lp.integrality_[column] != HighsVarType::kInteger || has_end) continue;
@@ -126,8 +175,6 @@ bool has_no_optimum(Highs& highs) {
 
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
 HighsStatus run_with_integers(Highs& highs) {
-  round_integer_bounds(highs);
-  if (has_no_optimum(highs)) return HighsStatus::kOk;
   const HighsStatus status = run_without_presolve(highs);
   const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
   const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt;
@@ -136,20 +183,47 @@ HighsStatus run_with_integers(Highs& highs) {
   return run_without_presolve(highs);
 }
 
+/// Of a model that improves without end, if it has a solution. Looking for one, HiGHS may end the process where
+/// integers have no end.
+HighsModelStatus unbounded_status(const Highs& highs) {
+  constexpr double wide = 1e5;  // beyond 1e6 its cuts may end the process too
+  Highs any;
+  any.passOptions(highs.getOptions());
+  HighsLp lp = highs.getLp();
+  lp.col_cost_.assign(lp.num_col_, 0.0);
+  for (HighsInt column = 0; lp.isMip() && column < lp.num_col_; ++column) {
+    if (std::isinf(lp.col_lower_[column])) lp.col_lower_[column] = std::min(-wide, lp.col_upper_[column]);
+    if (std::isinf(lp.col_upper_[column])) lp.col_upper_[column] = std::max(wide, lp.col_lower_[column]);
+  }
+  any.passModel(std::move(lp));
+  const HighsModelStatus status = run_highs(any);
+  if (status == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
+  return status == HighsModelStatus::kInfeasible ? status : HighsModelStatus::kUnboundedOrInfeasible;
+}
+
 }  // namespace
 
-HighsStatus run_highs(Highs& highs) {
+HighsModelStatus run_highs(Highs& highs) {
   allow_thread_count(highs);
   const Run run;
   highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
   hear_the_user(highs);
-  if (highs.getLp().isMip() && presolve_errs_with_integers(highs)) return run_with_integers(highs);
-  const HighsStatus status = highs.run();
+  const bool needs_care = highs.getLp().isMip() && presolve_errs_with_integers(highs);
+  if (needs_care) round_integer_bounds(highs);
+  if (improves_without_end(highs)) return unbounded_status(highs);
+  if (needs_care) {
+    const HighsLp given = highs.getLp();
+    drop_far_bounds(highs);
+    if (improves_without_end(highs)) {
+      highs.passModel(given);
+      return run_to_far_bounds(highs);
+    }
+    if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
+  }
+  const HighsStatus status = needs_care ? run_with_integers(highs) : highs.run();
   check_interrupt();
-  if (highs.getModelStatus() != HighsModelStatus::kInfeasible || highs.getOptions().presolve == "off") return status;
-  highs.clearSolver();
-  return run_without_presolve(highs);
+  return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
 }
 
 }  // namespace zelk

@@ -4,15 +4,16 @@
 
 namespace zelk {
 
-/// Solves the model that `highs` holds; whoever solves with HiGHS calls this in place of `run`.
+/// Solves the model that `highs` holds, and returns what became of it; whoever solves with HiGHS calls this in place of
+/// `run`. `kNotset` stands for a run that failed.
 ///
-/// Before version 1.15 its presolve calls wrong answers of models with integers optimal, so that those are solved
-/// without it. A continuous model that presolve finds infeasible may be unbounded: that verdict is confirmed without
-/// presolve. Options are as before afterwards. The time limit counts for this run alone, and so does the number of
-/// threads. A user who stops the study ends the run with `Interrupted`.
+/// An unbounded model is found out before, as HiGHS may end the process at one: then `highs` has no status. Before
+/// version 1.15 its presolve calls wrong answers of models with integers optimal, so that those are solved without it.
+/// Options are as before afterwards. The time limit counts for this run alone, and so does the number of threads. A
+/// user who stops the study ends the run with `Interrupted`.
 ///
-/// The bounds of integer columns are rounded inward and stay so: HiGHS forgets its answer when a bound changes.
-/// A model with integers must have no row without any bound, at which HiGHS ends the process.
-HighsStatus run_highs(Highs& highs);
+/// The bounds of integer columns are rounded inward, far ones go, and both stay so: HiGHS forgets its answer when a
+/// bound changes. A model with integers must have no row without any bound, at which HiGHS ends the process.
+HighsModelStatus run_highs(Highs& highs);
 
 }  // namespace zelk
