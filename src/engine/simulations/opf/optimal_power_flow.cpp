@@ -1,5 +1,6 @@
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <format>
@@ -54,21 +55,19 @@ void name_missing_number(StepCompiler& compiler, const std::vector<std::uint64_t
 
 bool stores_energy(const MultiCircuit& grid) { return !grid.batteries.empty() || !grid.fluid_nodes.empty(); }
 
-/// Whether what is best at one step depends on another one.
-bool ties_steps(const MultiCircuit& grid, const OptimalPowerFlowOptions& options) {
-  return stores_energy(grid) || options.ramp_constraints || options.dispatch_mode == OpfDispatchMode::UnitCommitment ||
-         options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning;
-}
+using Models = std::vector<std::vector<std::uint64_t>>;  // the steps of each
 
-/// The steps that are solved as one model. Where nothing ties them, each alone gives the same answer, far sooner.
-std::vector<std::vector<std::uint64_t>> steps_of_models(const MultiCircuit& grid,
-                                                        const OptimalPowerFlowOptions& options,
-                                                        const std::vector<std::uint64_t>& time_indices) {
-  const auto groups = group_steps(grid.time_array, time_indices, options.time_grouping);
-  if (ties_steps(grid, options)) return groups;
-  std::vector<std::vector<std::uint64_t>> alone;
-  for (const std::uint64_t t : groups | std::views::join) alone.push_back({t});
-  return alone;
+/// Starts and stops follow from the steps that units run, which may have had a model each. Before the first one all
+/// ran.
+void find_starts(const std::vector<std::uint64_t>& steps, OptimalPowerFlowResults& results) {
+  arma::uvec ran(results.generator_producing.n_rows, arma::fill::ones);
+  for (const std::uint64_t t : steps) {
+    if (!results.converged[t]) continue;
+    const arma::uvec runs = results.generator_producing.col(t);
+    results.generator_starting_up.col(t) = runs % (1 - ran);
+    results.generator_shutting_down.col(t) %= ran;
+    ran = runs;
+  }
 }
 
 /// One line for the whole study: the loads that miss the most energy, and what all of them miss.
@@ -94,6 +93,39 @@ void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& 
   if (count > most_names) names += std::format(" and {} more", count - most_names);
   log.add_warning("Loads are shed: power costs more than their Cost, or can't reach them", names,
                   std::format("{:.6g} MWh", sum));
+}
+
+/// Solves the models. With `only_untied` it stops, and returns false, at the first step that something ties to another.
+bool solve_models(const LinearOpfStudy& study, const StepCompiler& compiler, const Models& models, bool only_untied,
+                  int n_threads, StepLogs& logs, OptimalPowerFlowResults& results) {
+  std::atomic<bool> is_tied = false;
+  ProgressBar progress(models.size(), "", models.size() < 2);
+  const auto solve_model = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
+    if (is_tied) return;
+    Logger log;
+    try {
+      if (!solve_linear_opf_step(study, models[i], stored, own, own_threads, log, results, only_untied)) is_tied = true;
+    } catch (const std::invalid_argument&) {
+      name_missing_number(own, models[i]);
+      throw;
+    }
+    logs.add(i, std::move(log));
+    if (!is_tied) progress.tick();
+  };
+  if (stores_energy(study.grid) || models.size() < 2 || requested_threads(n_threads) == 1) {
+    StepCompiler own(compiler);
+    std::optional<StoredEnergy> stored;
+    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
+    for (std::size_t i = 0; i < models.size(); ++i) solve_model(i, stored, own, solver_threads);
+  } else {
+    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
+    const auto solve_alone = [&](std::size_t i) {
+      std::optional<StoredEnergy> stored;
+      compilers.lend([&](StepCompiler& own) { solve_model(i, stored, own, 1); });
+    };
+    ParallelFor(std::size_t{0}, models.size(), solve_alone, requested_threads(n_threads));
+  }
+  return !is_tied;
 }
 
 }  // namespace
@@ -122,45 +154,29 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   std::vector<std::uint64_t> steps(grid.nt);
   std::iota(steps.begin(), steps.end(), 0);
   if (time_indices) steps = *time_indices;
-  const auto groups = steps_of_models(grid, options, steps);
-
-  OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
-  results.tic();
-  if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
-    size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count(), steps.size());
-  }
+  const Models groups = group_steps(grid.time_array, steps, options.time_grouping);
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
   Logger before = logger;
   before.merge(study.contingencies.log());
-  StepLogs logs(std::move(before));
-  const unsigned threads = stores_energy(grid) || groups.size() < 2 ? 1 : requested_threads(n_threads);
-  const auto solve_group = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
-    Logger log;
-    try {
-      solve_linear_opf_step(study, groups[i], stored, own, own_threads, log, results);
-    } catch (const std::invalid_argument&) {
-      name_missing_number(own, groups[i]);
-      throw;
+
+  // Where nothing ties them, each step alone gives the same answer, far sooner.
+  Models alone;
+  for (const std::uint64_t t : groups | std::views::join) alone.push_back({t});
+  const auto solve = [&](const Models& models, bool only_untied) {
+    OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
+    results.tic();
+    if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
+      size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count(), steps.size());
     }
-    logs.add(i, std::move(log));
+    StepLogs logs(before);
+    const bool is_solved = solve_models(study, compiler, models, only_untied, n_threads, logs, results);
+    results.logger = logs.finish();
+    return is_solved ? std::optional(std::move(results)) : std::nullopt;
   };
-  if (threads == 1) {
-    StepCompiler own(compiler);
-    std::optional<StoredEnergy> stored;
-    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
-    for (std::size_t i = 0; i < groups.size(); ++i) solve_group(i, stored, own, solver_threads);
-  } else {
-    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
-    ProgressBar progress(groups.size());
-    const auto solve_alone = [&](std::size_t i) {
-      std::optional<StoredEnergy> stored;
-      compilers.lend([&](StepCompiler& own) { solve_group(i, stored, own, 1); });
-      progress.tick();
-    };
-    ParallelFor(std::size_t{0}, groups.size(), solve_alone, threads);
-  }
-  results.logger = logs.finish();
+  auto solved = alone.size() > groups.size() ? solve(alone, true) : std::nullopt;
+  OptimalPowerFlowResults results = solved ? std::move(*solved) : *solve(groups, false);
+  if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(steps, results);
   report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
   return results;

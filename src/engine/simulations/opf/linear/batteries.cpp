@@ -38,7 +38,7 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
     step.add_cst("batt_geq_Pmin_", i, p - step.per_unit(batteries.pmin[i]) * producing >= 0.0);
     step.add_cst("batt_leq_Pmax_", i, p - step.per_unit(batteries.pmax[i]) * producing <= 0.0);
   }
-  const LpExp before = t == 0 ? LpExp(1.0) : vars.producing.at(t - 1, i).toExp();
+  const LpExp before = step.follows_another() ? vars.producing.at(t - 1, i).toExp() : LpExp(1.0);
   step.add_cst(t == 0 ? "binary_bat_alg1_" : "binary_bat_alg3_", i, starting_up - shutting_down == producing - before);
   step.add_cst(t == 0 ? "binary_bat_alg2_" : "binary_bat_alg4_", i, starting_up + shutting_down <= 1.0);
 }
@@ -47,15 +47,16 @@ void add_ramps(OpfStep& step, std::size_t i) {
   const BatteryData& batteries = step.nc.battery_data;
   const double up = step.hours_since_last * batteries.ramp_up[i];
   const double down = step.hours_since_last * batteries.ramp_down[i];
-  if (step.t == 0 || !step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
+  if (!step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
+  if (!step.follows_another()) return;
   const LpExp rise = step.vars.battery_vars.p.at(step.t, i) - step.vars.battery_vars.p.at(step.t - 1, i).toExp();
   step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(down));
   step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(up));
 }
 
 /// The energy before the step, MWh / Sbase.
-LpAtom energy_before(const OpfStep& step, std::size_t i) {
-  if (step.t > 0) return step.vars.battery_vars.e.at(step.t - 1, i);
+LpAtom energy_before(OpfStep& step, std::size_t i) {
+  if (step.follows_another()) return step.vars.battery_vars.e.at(step.t - 1, i);
   return step.per_unit(step.stored_before.batteries[i]);
 }
 

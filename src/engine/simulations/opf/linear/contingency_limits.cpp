@@ -54,6 +54,8 @@ ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowe
     : threshold_(options.lodf_threshold) {
   if (!options.consider_contingencies) return;
   contingencies_.emplace(grid, options.contingency_groups_used.value_or(grid.contingency_groups));
+  if (!contingencies_->contingency_groups_used.empty()) return;
+  contingencies_->logger.add_warning("There are no contingencies to consider: the dispatch is the cheapest one");
 }
 
 void ContingencyLimits::add_step(const OpfStep& step) {

@@ -15,7 +15,7 @@ class ContingencyLimits {
   /// Without contingency groups it asks for nothing.
   ContingencyLimits(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 
-  /// Names the contingencies that change nothing.
+  /// Names the contingencies that change nothing, and tells where there are none.
   Logger log() const { return contingencies_ ? contingencies_->logger : Logger(); }
 
   /// Remembers how the flows of a step follow its outages.

@@ -1,10 +1,12 @@
 // Water. Reservoirs are joined by rivers and channels; turbines, pumps and power-to-X plants tie them to generators,
 // with a flow that is proportional to the power:
 //
-//     level(t) = level(t-1) + seconds (inflow + flow_in + p2x_flow - spillage - flow_out)
+//     level(t) = level(t-1) + hours (inflow + flow_in + p2x_flow - spillage - flow_out)
 //     flow_out = sum of the flows of the turbines       where a reservoir has any
 //     flow_in = sum of the flows of the pumps           likewise
 //     flow = max_flow_rate / (efficiency power_bound) |p|
+//
+// Levels are in units of 3600 m³, which is 1 m³/s for an hour: so all numbers of the model are of a size.
 
 #include <algorithm>
 #include <cmath>
@@ -41,8 +43,10 @@ void add_reservoirs(OpfStep& step) {
     step.objective.addTerm(*spillage, step.per_unit(nodes.spillage_cost[i]));
     const double lowest = nodes.min_soc[i] * nodes.max_level[i];
     // A reservoir that begins below its lowest level may stay there.
-    vars.current_level.at(step.t, i) = step.add_dependent_var(
-        "level_", i, std::min(lowest, step.stored_before.reservoirs[i]), nodes.max_soc[i] * nodes.max_level[i]);
+    const LpVarPtr level =
+        step.add_dependent_var("level_", i, std::min(lowest, step.stored_before.reservoirs[i]) / volume_unit,
+                               nodes.max_soc[i] * nodes.max_level[i] / volume_unit);
+    vars.current_level.at(step.t, i) = volume_unit * level;
     if (nodes.min_level[i] > lowest) {
       step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], std::format("{:f}", lowest),
                          std::format("{:f}", nodes.min_level[i]), "FluidNode");
@@ -105,14 +109,13 @@ void add_plants(OpfStep& step, const FluidInjectionData& plants, const PlantKind
 void add_balances(OpfStep& step) {
   const FluidNodeData& nodes = step.nc.fluid_node_data;
   FluidNodeVars& vars = step.vars.fluid_node_vars;
-  const double seconds = seconds_per_hour * step.hours;
   for (std::size_t i = 0; i < nodes.nelm; ++i) {
     const auto at = [&](const LpMat& of) { return of.at(step.t, i).toExp(); };
     const LpExp before =
-        step.t == 0 ? LpExp(step.stored_before.reservoirs[i]) : vars.current_level.at(step.t - 1, i).toExp();
+        step.follows_another() ? vars.current_level.at(step.t - 1, i).toExp() : step.stored_before.reservoirs[i];
     const LpExp gain = nodes.inflow[i] + at(vars.flow_in) + at(vars.p2x_flow) - at(vars.spillage) - at(vars.flow_out);
     vars.node_balance.at(step.t, i) =
-        step.add_cst("nodal_balance_", i, at(vars.current_level) == before + seconds * gain);
+        step.add_cst("nodal_balance_", i, (at(vars.current_level) - before) / volume_unit == step.hours * gain);
   }
 }
 

@@ -74,7 +74,9 @@ LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitm
   LpExp cost = energy_cost(step, i, commitment.producing);
   const double fixed = step.per_unit(generators.cost_0[i]);
   if (!commitment.producing) return cost + fixed;
-  return cost + fixed * commitment.producing + step.paid_once(generators.startup_cost[i]) * commitment.starting_up +
+  cost += fixed * commitment.producing;
+  if (!commitment.starting_up) return cost;
+  return cost + step.paid_once(generators.startup_cost[i]) * commitment.starting_up +
          step.paid_once(generators.shutdown_cost[i]) * commitment.shutting_down;
 }
 
@@ -186,9 +188,16 @@ double greatest_fall(const OpfStep& step, std::size_t i) {
   return (before ? std::max(pmax, (*before)->ub) : lp_infinity) - step.per_unit(std::min(generators.pmin[i], 0.0));
 }
 
+/// Whether the unit has a ramp that counts.
+bool has_ramp(const OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const bool has_none = generators.ramp_up[i] >= lp_infinity && generators.ramp_down[i] >= lp_infinity;
+  return step.options.ramp_constraints && !step.options.skip_generation_limits && !has_none;
+}
+
 /// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
 void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
-  if (step.t == 0 || !step.options.ramp_constraints || step.options.skip_generation_limits) return;
+  if (!has_ramp(step, i) || !step.follows_another()) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
   const double range = pmax - std::min(generators.pmin[i], 0.0);
@@ -222,20 +231,28 @@ void warn_of_minimum_times(OpfStep& step, std::size_t i) {
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
 /// 1 where a generator ran at the step before. Before the first step it did.
-LpExp ran_before(const OpfStep& step, std::size_t i) {
-  return step.t == 0 ? LpExp(1.0) : step.vars.gen_vars.producing.at(step.t - 1, i).toExp();
+LpExp ran_before(OpfStep& step, std::size_t i) {
+  return step.follows_another() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
 }
 
-/// Makes the binaries of a generator and ties them to the step before.
+/// Makes the binaries of a generator. Where its starts and stops cost something or jump a ramp, they are tied to the
+/// step before.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
   const std::size_t t = step.t;
+  const bool counts_starts =
+      generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
+  if (!counts_starts) {
+    const LpVarPtr producing = step.add_bin("gen_producing_", i);
+    vars.producing.at(t, i) = producing;
+    return {.starting_up = {}, .producing = producing, .shutting_down = {}};
+  }
   const Commitment commitment{.starting_up = step.add_bin("gen_starting_up_", i),
                               .producing = step.add_bin("gen_producing_", i),
                               .shutting_down = step.add_bin("gen_shutting_down_", i)};
   vars.starting_up.at(t, i) = commitment.starting_up;
   vars.producing.at(t, i) = commitment.producing;
-  vars.shutting_down.at(t, i) = commitment.shutting_down;
   step.add_cst(t == 0 ? "binary_alg1_" : "binary_alg3_", i,
                commitment.starting_up - commitment.shutting_down == commitment.producing - ran_before(step, i));
   step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, commitment.starting_up + commitment.shutting_down <= 1.0);
@@ -260,9 +277,9 @@ void add_generators_uc(OpfStep& step) {
     const LpVarPtr p = add_power(step, i);
     if (generators.must_run[i]) {
       warn_of_must_run(step, i, "Unit commitment overridden by must run");
-      const LpExp starting_up = 1.0 - ran_before(step, i);
+      const bool counts_starts = generators.startup_cost[i] != 0.0 || has_ramp(step, i);
+      const LpExp starting_up = counts_starts ? 1.0 - ran_before(step, i) : LpExp();
       step.vars.gen_vars.producing.at(step.t, i) = 1.0;
-      step.vars.gen_vars.starting_up.at(step.t, i) = starting_up;
       set_limits(step, i, p);
       add_ramps(step, i, starting_up);
       return add_generator_cost(step, i) + step.paid_once(generators.startup_cost[i]) * starting_up;
@@ -274,7 +291,7 @@ void add_generators_uc(OpfStep& step) {
     } else {
       add_limits_while(step, i, p, commitment.producing, "gen_geq_Pmin_", "gen_leq_Pmax_");
     }
-    add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
+    if (commitment.starting_up) add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
     return add_generator_cost(step, i, commitment);
   });
 }
@@ -336,8 +353,9 @@ void add_generators_expansion(OpfStep& step) {
     const double pmax = step.per_unit(generators.pmax[i]);
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
-    const LpExp starting_up = built - (step.t > 0 ? invested.at(step.t - 1, i).toExp() : LpExp());
-    if (step.t > 0) step.add_cst("persist_", i, starting_up >= 0.0);
+    const bool may_stand = step.follows_another();
+    const LpExp starting_up = built - (may_stand ? invested.at(step.t - 1, i).toExp() : LpExp());
+    if (may_stand) step.add_cst("persist_", i, starting_up >= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
     add_ramps(step, i, starting_up);
     return linear_cost(step, i);

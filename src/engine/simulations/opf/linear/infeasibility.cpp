@@ -12,6 +12,7 @@
 #include <ranges>
 
 #include "engine/grid/device_classes.hpp"
+#include "engine/simulations/opf/linear/variables.hpp"
 
 namespace zelk {
 
@@ -120,7 +121,8 @@ class Explanation {
     const auto [t, device] = read_position(name);
     std::string amount;
     if (*meaning.unit != '\0') {
-      const double missing = breach * meaning.missing_if * (meaning.unit == std::string_view("MW") ? grid_.Sbase : 1.0);
+      const double unit = meaning.unit == std::string_view("MW") ? grid_.Sbase : volume_unit;
+      const double missing = breach * meaning.missing_if * unit;
       amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
     }
     log_.add_error(std::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),

@@ -247,8 +247,9 @@ struct GroupModel {
   }
 };
 
-/// Adds a step to the model of its group, in which it stands at position `i`.
-void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
+/// Adds a step to the model of its group, in which it stands at position `i`. Returns whether something ties it to the
+/// step before, if there is one.
+bool add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
               std::size_t i, StepCompiler& compiler, std::optional<StoredEnergy>& stored, Timing& timing, Logger& log) {
   const auto& [grid, options, associations, contingencies] = study;
   const std::uint64_t t = time_indices[i];
@@ -287,6 +288,7 @@ void add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   group.objective.addExp(hourly_cost, step.hours);
   if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
   timing.print(at_step + "physics_s", false, group.model);
+  return step.is_tied;
 }
 
 }  // namespace
@@ -305,14 +307,15 @@ double step_hours(const arma::vec& time_array, std::uint64_t t) {
 
 bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
                            std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
-                           OptimalPowerFlowResults& results) {
+                           OptimalPowerFlowResults& results, bool only_untied) {
   const auto& [grid, options, associations, contingencies] = study;
   Timing timing(options.verbose >= 1);
   GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, results.nodal_capacity.n_rows),
                    .contingencies = contingencies};
   for (std::size_t i = 0; i < time_indices.size(); ++i) {
     check_interrupt();
-    add_step(group, study, time_indices, i, compiler, stored, timing, log);
+    const bool is_tied = add_step(group, study, time_indices, i, compiler, stored, timing, log);
+    if (only_untied && is_tied) return false;
   }
   count_starts(group.vars.gen_vars, group.model);
   timing.print("formulation_total_s", true, group.model);
@@ -325,7 +328,7 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
   if (!result.optimal) {
     log.add_error("The problem does not have an optimal solution", first_step, result.status_name);
     if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(group.model, grid, time_indices, log);
-    return false;
+    return true;
   }
   log.add_info("Objective function", first_step + " (cost / Sbase)", std::format("{:f}", result.objective));
   group.contingencies.report(result, log);

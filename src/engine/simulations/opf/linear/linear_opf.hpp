@@ -22,10 +22,12 @@ struct LinearOpfStudy {
 double step_hours(const arma::vec& time_array, std::uint64_t t);
 
 /// Solves a group of time steps as one model and writes their results. Stores begin with `stored`, by default with what
-/// the grid says, and leave there what they hold after the last step. False, with the stores as they were, where the
-/// model has no solution: then the log says why as far as one can tell.
+/// the grid says, and leave there what they hold after the last step. Where the model has no solution they stay as they
+/// were, and the log says why as far as one can tell.
+///
+/// With `only_untied` a step that something ties to another one is left unsolved. That alone is false.
 bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
                            std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
-                           OptimalPowerFlowResults& results);
+                           OptimalPowerFlowResults& results, bool only_untied = false);
 
 }  // namespace zelk

@@ -1,6 +1,8 @@
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
+#include <algorithm>
 #include <charconv>
+#include <stdexcept>
 
 namespace zelk {
 
@@ -14,6 +16,14 @@ std::string OpfStep::name(const char* prefix, std::size_t i) const {
   text += '_';
   append(i);
   return text;
+}
+
+LpCstPtr OpfStep::add_cst(const char* prefix, std::size_t i, LpCst row) {
+  const auto is_older = [&](const CoefficientMap::Term& term) { return term.first < first_column; };
+  if (!is_tied && std::ranges::any_of(row.expr.coefficients, is_older)) {
+    throw std::logic_error(name(prefix, i) + " ties two steps: ask follows_another before");
+  }
+  return model.add_cst(std::move(row), name(prefix, i));
 }
 
 void OpfStep::add_generation(std::int64_t bus, const LpAtom& p) {

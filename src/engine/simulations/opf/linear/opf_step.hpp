@@ -22,7 +22,8 @@ inline constexpr double seconds_per_hour = 3600.0;
 inline constexpr double withdrawal_shedding_cost = 1200.0;
 
 /// A time step on its way into the model of its group. Each block adds the columns, rows and costs of a family of
-/// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables.
+/// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables, once they have asked
+/// for it with `follows_another`.
 ///
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
 /// other is divided by Sbase. They are those of an hour: the model counts them as long as the step lasts.
@@ -39,10 +40,19 @@ struct OpfStep {
   LpExp& objective;  // of an hour
   Logger& log;
   std::vector<LpExp> balances = {};  // all that enters each bus, while the network is added
+  std::size_t first_column = model.vars().size();
+  bool is_tied = false;  // to the step before
 
   double per_unit(double value) const { return value / nc.Sbase; }
   /// What is paid once, such as a start, however long the step lasts.
   double paid_once(double cost) const { return per_unit(cost) / hours; }
+
+  /// Whether the model holds the step before. Whoever asks ties the two: steps for which nobody does have a model each,
+  /// so that a block asks before it adds a row over two steps, and only then.
+  bool follows_another() {
+    is_tied = true;
+    return t > 0;
+  }
 
   /// The bus of the circuit that stands for one of the grid: another one behind a closed switch.
   std::size_t merged_bus(std::size_t bus) const {
@@ -55,16 +65,16 @@ struct OpfStep {
   LpVarPtr add_var(const char* prefix, std::size_t i, double lb, double ub) {
     return model.add_var(name(prefix, i), lb, ub);
   }
-  /// One that follows from others, such as an angle from the powers.
+  /// One that follows from others, such as an angle from the powers. Without branches only stores do, each step from
+  /// the one before: there HiGHS finds its own start, which solves 1,344 hours in a second instead of minutes.
   LpVarPtr add_dependent_var(const char* prefix, std::size_t i, double lb, double ub) {
     const LpVarPtr var = add_var(prefix, i, lb, ub);
-    var->is_dependent = true;
+    var->is_dependent = nc.passive_branch_data.nelm > 0;
     return var;
   }
   LpVarPtr add_bin(const char* prefix, std::size_t i) { return model.add_bin(name(prefix, i)); }
-  LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row) {
-    return model.add_cst(std::move(row), name(prefix, i));
-  }
+  /// Refuses a row over two steps that nobody has tied.
+  LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row);
 
   /// A unit feeds power into its bus.
   void add_generation(std::int64_t bus, const LpAtom& p);

@@ -32,8 +32,10 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read(results.generator_reserve, generators.reserve, Sbase);
   read(results.generator_cost, generators.cost, Sbase);
   read_states(results.generator_producing, generators.producing);
-  read_states(results.generator_starting_up, generators.starting_up);
-  read_states(results.generator_shutting_down, generators.shutting_down);
+  for (std::size_t i = 0; i < generators.producing.n_cols; ++i) {  // find_starts says which of them stop at this step
+    const bool may_stop = std::holds_alternative<LpVarPtr>(generators.producing.at(row, i).value);
+    results.generator_shutting_down(i, t) = may_stop && results.generator_producing(i, t) == 0;
+  }
   read_states(results.generator_invested, generators.invested);
   read(results.battery_power, vars.battery_vars.p, Sbase);
   read(results.battery_energy, vars.battery_vars.e, Sbase);
@@ -65,7 +67,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read(results.fluid_node_p2x_flow, nodes.p2x_flow, 1.0);
   read(results.fluid_node_spillage, nodes.spillage, 1.0);
   for (std::size_t i = 0; i < nodes.node_balance.n_cols; ++i) {
-    results.fluid_node_fluid_value(i, t) = -Sbase * nodes.node_balance.at(row, i).eval(solution, true);
+    results.fluid_node_fluid_value(i, t) = -Sbase / volume_unit * nodes.node_balance.at(row, i).eval(solution, true);
   }
   read(results.fluid_path_flow, vars.fluid_path_flow, 1.0);
   read(results.fluid_injection_flow, vars.fluid_injection_flow, 1.0);

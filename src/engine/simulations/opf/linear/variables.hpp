@@ -33,7 +33,7 @@ struct GenerationVars {
   LpMat shedding;
   LpMat reserve;
   LpMat producing;
-  LpMat starting_up;
+  LpMat starting_up;  // of those whose starts matter
   LpMat shutting_down;
   LpMat cost;
   LpMat invested;
@@ -92,6 +92,8 @@ struct ConverterVars {
 
   ConverterVars(std::size_t nt, std::size_t n) : flows(nt, n), rates(nt, n, arma::fill::zeros) {}
 };
+
+inline constexpr double volume_unit = 3600.0;  // m³ for each unit of the balances of water
 
 /// Flows in m³/s, levels in m³.
 struct FluidNodeVars {
