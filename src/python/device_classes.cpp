@@ -239,7 +239,10 @@ void declare_fluid_devices(py::module_& m) {
 
 Levels are in hm³, flows in m³/s, states of charge are fractions of `max_level`. Archives alone bring nodes, paths and their
 units into a grid.)");
-  declare<FluidPath, PhysicalDevice>(m, "FluidPath", "River or channel from one node to another. Flows are in m³/s.");
+  declare<FluidPath, PhysicalDevice>(m, "FluidPath", R"(River or channel from one node to another. Flows are in m³/s.
+
+It carries what the pumps of its target lift, if that has any, and what the turbines of its source let through, if that has
+any. A natural river therefore ends at a node without pumps: give these a node of their own.)");
   declare<FluidInjectionTemplate, PhysicalDevice>(
       m, "FluidInjectionTemplate",
       "Base of the units between a fluid node and the generator on their electrical side.");

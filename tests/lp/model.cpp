@@ -244,6 +244,34 @@ TEST_CASE("what can be written and not solved ends in a status") {
   CHECK(status([](Model model, Var) { model.add_cst(LpExp(1.0) <= 0.0); }) == LpStatus::INFEASIBLE);
 }
 
+TEST_CASE("a model whose integers have no end gets an answer") {
+  const auto status = [](auto&& add) {
+    LpModel model;
+    const LpVarPtr n = model.add_int("n", 0.0);
+    const LpVarPtr free = model.add_int("free");
+    const LpVarPtr x = model.add_var("x", 0.0, 3.0);
+    model.minimize(n - x);
+    add(model, n, free, x);
+    return model.solve(MIPSolvers::HIGHS, false, 1).status;
+  };
+  using Model = LpModel&;
+  using Var = const LpVarPtr&;
+  CHECK(status([](Model model, Var n, Var, Var) { model.add_cst(n - n >= 0.0); }) == LpStatus::OPTIMAL);
+  CHECK(status([](Model model, Var n, Var, Var) { model.add_cst(n <= lp_infinity); }) == LpStatus::OPTIMAL);
+  CHECK(status([](Model model, Var n, Var free, Var x) {
+          model.add_cst(2.0 * n + x <= 7.0);
+          model.minimize(LpExp(free));
+        }) == LpStatus::UNBOUNDED);
+  CHECK(status([](Model model, Var n, Var free, Var x) {
+          model.add_cst(n + 0.5 * x <= -1.0);
+          model.minimize(LpExp(free));
+        }) == LpStatus::INFEASIBLE);
+  CHECK(status([](Model model, Var n, Var, Var x) {  // rounding errors of such bounds end HiGHS's process
+          model.set_var_bounds(*n, 0.0, 1e15);
+          model.add_cst(n + 0.7 * x >= 2.5);
+        }) == LpStatus::OPTIMAL);
+}
+
 TEST_CASE("what a model does not have is refused by name") {
   const double nan = std::numeric_limits<double>::quiet_NaN();
   LpModel model;

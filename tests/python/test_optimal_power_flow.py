@@ -36,6 +36,18 @@ def test_hours_are_dispatched_by_cost():
     np.testing.assert_allclose(one.generator_power, [[0, 0], [50, 30], [0, 0]], atol=1e-6)
 
 
+def test_hours_planned_one_after_the_other_show_how_far_they_are(capfd):
+    grid = island([40.0] * 10)
+    grid.add_battery(pz.Battery(nt=10, bus=grid.buses[0], Pmin=-10.0, Pmax=10.0, Enom=40.0))
+    pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions(time_grouping=pz.TimeGrouping.Hourly), n_threads=1)
+    assert " 10%" in capfd.readouterr().out
+
+
+def test_a_secure_dispatch_tells_that_there_are_no_contingencies():
+    results = pz.optimal_power_flow(island([40.0]), pz.OptimalPowerFlowOptions(consider_contingencies=True))
+    assert any("no contingencies" in entry.msg for entry in results.logger.entries)
+
+
 def empty_results(nt=3):
     """Of 1 bus, 2 branches, 3 generators, and so on."""
     return pz.OptimalPowerFlowResults(*range(1, 15), time_array=np.arange(nt) * HOUR)

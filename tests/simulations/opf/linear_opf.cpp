@@ -623,6 +623,15 @@ TEST_CASE("Water pumped up at night runs down by day") {
   CHECK(series(results.fluid_node_current_level) == "5760 0");
 }
 
+TEST_CASE("A river that only pumps could fill is named") {
+  HydroGrid hydro(1);
+  hydro.high->initial_level = 0.5;
+  add(hydro.grid, hydro.grid.fluid_turbines, hydro.plant(hydro.high, 4.0, 1.0, 0.0, 100.0));
+  CHECK(warnings(optimal_power_flow(hydro.grid)).empty());
+  add(hydro.grid, hydro.grid.fluid_pumps, hydro.plant(hydro.low, 2.0, 0.8, -50.0, 0.0));
+  CHECK(warnings(optimal_power_flow(hydro.grid)).starts_with("A river that reaches a node with pumps"));
+}
+
 TEST_CASE("Power-to-X feeds a river that has to flow, and what is too much spills at its cost") {
   HydroGrid hydro(1);
   SUBCASE("too little") {

@@ -40,6 +40,10 @@ MultiCircuit random_grid(unsigned seed) {
       unit->Pmax.set(t, between(0.7 * Pmax, Pmax));
       unit->must_run.set(t, i == 0 && t % 2 == seed % 3 && unit->Pmin.get(t) <= load->P.get(t));
     }
+    if (i < seed % 5) {  // nothing ties its steps
+      unit->startup_cost = unit->shutdown_cost = 0.0;
+      unit->ramp_up = unit->ramp_down = lp_infinity;
+    }
   }
   return grid;
 }
@@ -99,6 +103,13 @@ TEST_CASE("Units start, stop and ramp at the least cost") {
           doctest::Approx(least_cost(grid)).epsilon(1.5e-4));
     for (const arma::uword k : arma::uvec(arma::find(results.generator_power > 1e-6))) {
       CHECK(results.generator_producing[k] == 1);
+    }
+    arma::ivec ran(grid.generators.size(), arma::fill::ones);
+    for (std::size_t t = 0; t < grid.nt; ++t) {
+      const auto at = [&](const arma::umat& states) { return arma::conv_to<arma::ivec>::from(states.col(t)); };
+      CHECK(arma::all(at(results.generator_starting_up) - at(results.generator_shutting_down) ==
+                      at(results.generator_producing) - ran));
+      ran = at(results.generator_producing);
     }
   }
 }

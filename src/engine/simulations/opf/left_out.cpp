@@ -16,6 +16,24 @@ void report_negative_poles(const VscData& converters, Logger& log) {
   log.add_warning("The negative poles of converters are left out: all power takes the positive ones");
 }
 
+/// All that reaches a node with pumps is pumped, and all that leaves one with turbines drives these: a river between
+/// such nodes does both, and one that ends beside a channel of the pumps flows as little as these lift.
+void report_rivers(const NumericalCircuit& nc, Logger& log) {
+  const FluidPathData& paths = nc.fluid_path_data;
+  const auto has = [](const FluidInjectionData& plants, arma::sword node) {
+    return arma::any(plants.plant_idx == node);
+  };
+  for (std::size_t i = 0; i < paths.nelm; ++i) {
+    const arma::sword target = paths.target[i];
+    if (paths.source[i] < 0 || target < 0 || !has(nc.fluid_pump_data, target)) continue;
+    const bool is_alone = arma::accu(paths.target == target) == 1;
+    if (is_alone && !has(nc.fluid_turbine_data, paths.source[i])) continue;
+    log.add_warning(
+        "A river that reaches a node with pumps carries what these lift: give the pumps a node of their own",
+        paths.names[i]);
+  }
+}
+
 bool loses_power(const HvdcData& lines) {
   constexpr double of_a_short_line = 1e-6;  // ohm; new lines have next to nothing
   return arma::any(lines.r.elem(arma::find(lines.active)) > of_a_short_line);
@@ -43,6 +61,7 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
     return;
   }
   report_negative_poles(nc.vsc_data, log);
+  report_rivers(nc, log);
   if (arma::any(nc.fluid_turbine_data.max_flow_rate == 0.0)) {
     log.add_warning("A turbine without `max_flow_rate` takes no water for its power");
   }

@@ -8,9 +8,9 @@ namespace zelk {
 
 /// The cheapest dispatch of a grid over its time steps, by a linear model of the network.
 ///
-/// Where ramps, commitment, investments or stores tie the steps, those that `time_grouping` names are solved as one
-/// model; otherwise each has its own. Where the grid stores energy, the groups follow one another and hand on what the
-/// stores hold; otherwise the threads share them.
+/// Where anything ties two steps, such as a store, a ramp or the cost of a start, those that `time_grouping` names are
+/// solved as one model; otherwise each has its own. Where the grid stores energy, the groups follow one another and
+/// hand on what the stores hold; otherwise the threads share them.
 OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options = {},
                                            int n_threads = 0,
                                            const std::optional<std::vector<std::uint64_t>>& time_indices = {},
