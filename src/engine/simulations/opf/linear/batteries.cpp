@@ -30,7 +30,6 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const LpVarPtr shutting_down = step.add_bin("bat_shutting_down_", i);
   vars.starting_up.at(t, i) = starting_up;
   vars.producing.at(t, i) = producing;
-  vars.shutting_down.at(t, i) = shutting_down;
   step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]) * producing +
                     step.paid_once(batteries.startup_cost[i]) * starting_up;
   if (!step.options.skip_generation_limits) {

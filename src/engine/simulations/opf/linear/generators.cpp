@@ -74,9 +74,7 @@ LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitm
   LpExp cost = energy_cost(step, i, commitment.producing);
   const double fixed = step.per_unit(generators.cost_0[i]);
   if (!commitment.producing) return cost + fixed;
-  cost += fixed * commitment.producing;
-  if (!commitment.starting_up) return cost;
-  return cost + step.paid_once(generators.startup_cost[i]) * commitment.starting_up +
+  return cost + fixed * commitment.producing + step.paid_once(generators.startup_cost[i]) * commitment.starting_up +
          step.paid_once(generators.shutdown_cost[i]) * commitment.shutting_down;
 }
 
@@ -230,24 +228,18 @@ void warn_of_minimum_times(OpfStep& step, std::size_t i) {
 
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
-/// 1 where a generator ran at the step before. Before the first step it did.
+/// 1 where a generator ran at the step before. Before the first step it did, and so it does where that costs nothing
+/// and jumps no ramp: its steps need no tie.
 LpExp ran_before(OpfStep& step, std::size_t i) {
-  return step.follows_another() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
+  const GeneratorData& generators = step.nc.generator_data;
+  const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
+  return matters && step.follows_another() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
 }
 
-/// Makes the binaries of a generator. Where its starts and stops cost something or jump a ramp, they are tied to the
-/// step before.
+/// Makes the binaries of a generator and ties them to the step before.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
-  const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
   const std::size_t t = step.t;
-  const bool counts_starts =
-      generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  if (!counts_starts) {
-    const LpVarPtr producing = step.add_bin("gen_producing_", i);
-    vars.producing.at(t, i) = producing;
-    return {.starting_up = {}, .producing = producing, .shutting_down = {}};
-  }
   const Commitment commitment{.starting_up = step.add_bin("gen_starting_up_", i),
                               .producing = step.add_bin("gen_producing_", i),
                               .shutting_down = step.add_bin("gen_shutting_down_", i)};
@@ -277,8 +269,7 @@ void add_generators_uc(OpfStep& step) {
     const LpVarPtr p = add_power(step, i);
     if (generators.must_run[i]) {
       warn_of_must_run(step, i, "Unit commitment overridden by must run");
-      const bool counts_starts = generators.startup_cost[i] != 0.0 || has_ramp(step, i);
-      const LpExp starting_up = counts_starts ? 1.0 - ran_before(step, i) : LpExp();
+      const LpExp starting_up = 1.0 - ran_before(step, i);
       step.vars.gen_vars.producing.at(step.t, i) = 1.0;
       set_limits(step, i, p);
       add_ramps(step, i, starting_up);
@@ -291,7 +282,7 @@ void add_generators_uc(OpfStep& step) {
     } else {
       add_limits_while(step, i, p, commitment.producing, "gen_geq_Pmin_", "gen_leq_Pmax_");
     }
-    if (commitment.starting_up) add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
+    add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
     return add_generator_cost(step, i, commitment);
   });
 }

@@ -33,8 +33,7 @@ struct GenerationVars {
   LpMat shedding;
   LpMat reserve;
   LpMat producing;
-  LpMat starting_up;  // of those whose starts matter
-  LpMat shutting_down;
+  LpMat starting_up;
   LpMat cost;
   LpMat invested;
   arma::mat pmin;  // of units that may stand still
@@ -46,7 +45,6 @@ struct GenerationVars {
         reserve(nt, n),
         producing(nt, n),
         starting_up(nt, n),
-        shutting_down(nt, n),
         cost(nt, n),
         invested(nt, n),
         pmin(nt, n, arma::fill::zeros) {}
