@@ -145,7 +145,8 @@ for `bag_buses`, `bag_pct` and `balance_dispatch`.)");
        setting<O>(&O::within_band, "within_band",
                   "What buses that act together do first: \"reduce_first\", \"alleviate_first\" (raise units) or "
                   "\"proportional\" to what either can do."),
-       setting<O>(&O::revert_blocked, "revert_blocked", "Take back what does not relieve a branch completely."),
+       setting<O>(&O::revert_blocked, "revert_blocked",
+                  "Leave out of the first dispatch what does not relieve a branch completely."),
        setting<O>(&O::use_srap, "use_srap",
                   "Accept overloads after outages, up to the protection rating, where the special remedial action "
                   "scheme (SRAP) relieves them: units with `srap_enabled` shed power."),

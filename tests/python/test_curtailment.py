@@ -137,7 +137,7 @@ def test_relief_of_one_branch_after_the_other_may_ask_too_much():
     for bus, power in ((middle, 101.0), (end, 149.0)):
         grid.add_generator(pz.Generator(nt=1, bus=bus, P=power, Pmax=200.0, tpe="Coal"))
     results = pz.single_snapshot_curtailment(grid, **QUIET)
-    np.testing.assert_allclose(results.displacements, [0, -50], atol=2)
+    assert sum(results.displacements) == pytest.approx(-50, abs=2) and results.displacements[1] < -48
     assert [entry.device for entry in results.logger.entries] == ["to village@t=0"]
 
 
@@ -289,3 +289,52 @@ def test_relief_goes_as_far_as_the_grid_has_a_solution():
     grid.add_load(pz.Load(nt=1, bus=bus["X"], P=200))
     results = pz.single_snapshot_curtailment(grid, **QUIET)
     assert not results.solved and max(loadings_after(grid, results)) < 2
+
+
+def fail(grid, device):
+    group = pz.ContingencyGroup(name="one trips")
+    grid.add_contingency_group(group)
+    grid.add_contingency(pz.Contingency(device_idtag=device.get_idtag(), group=group))
+
+
+def test_a_line_that_nobody_can_relieve_keeps_no_other_relief_away():
+    """The line to the town is a hair above its rating, whatever the wind does. Where one line to the wind park trips, the
+    other would carry 200 of 138 MVA."""
+    grid, bus = make_grid("SPT", [("SP", 0.05, 120), ("SP", 0.05, 120), ("PT", 0.06, 51.6)])
+    for line in grid.lines[:2]:
+        fail(grid, line)
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=250, tpe="Wind", is_controlled=False))
+    grid.add_load(pz.Load(nt=1, bus=bus["T"], P=50, Q=13))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert not results.solved and results.displacements[0] == pytest.approx(-62, abs=7)
+
+
+def test_relief_ends_where_no_dispatch_is_safe():
+    """Without the wind park its town draws 30 MW over a line for 10. A gas unit there delivers 45 MW at least, 15 of which
+    flow the other way."""
+    grid, bus = make_grid("ST", [("ST", 0.05, 10)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["T"], P=30, tpe="Wind", is_controlled=False))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["T"], P=0, Pmin=45, Pmax=150, tpe="Natural Gas"))
+    grid.add_load(pz.Load(nt=1, bus=bus["T"], P=30))
+    fail(grid, grid.generators[0])
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert not results.solved and results.iterations_performed < 15
+
+
+@pytest.mark.parametrize("revert_blocked", [False, True])
+def test_a_weak_line_takes_what_it_can(revert_blocked):
+    """Much of 150 MW over a line for 10 MVA is reactive power at first."""
+    grid, bus = make_grid("SP", [("SP", 0.12, 10)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=150, tpe="Wind"))
+    results = pz.single_snapshot_curtailment(grid, revert_blocked=revert_blocked, **QUIET)
+    assert results.solved and 8 < results.redispatched_p[0] < 10.01
+
+
+def test_remedial_actions_take_what_they_can():
+    """Where one of two lines trips, the other may carry 140 of its 100 MVA until the park sheds power: 250 MW are 110 too
+    much, not 135."""
+    grid, bus = make_grid("SP", 2 * [("SP", 0.01, 100)])
+    fail(grid, grid.lines[0])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=250, tpe="Wind", srap_enabled=True))
+    results = pz.single_snapshot_curtailment(grid, verbose=0, use_srap=True)
+    assert results.solved and results.displacements[0] == pytest.approx(-110, abs=2)

@@ -24,11 +24,10 @@ struct Relieved {
   double left;
 };
 
-Relieved relieve_by(const std::vector<Unit>& units, double excess, const CurtailmentOptions& options,
-                    double direction = 1.0) {
+Relieved relieve_by(const std::vector<Unit>& units, double excess, const CurtailmentOptions& options) {
   GeneratorData data(units.size(), effects.n_elem);
   std::vector<GeneratorRole> roles;
-  arma::vec sensitivities(units.size());
+  arma::vec slopes(units.size());
   for (std::size_t i = 0; i < units.size(); ++i) {
     data.active[i] = 1;
     data.bus_idx[i] = units[i].bus;
@@ -36,12 +35,12 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
     data.pmin[i] = units[i].pmin;
     data.pmax[i] = units[i].pmax;
     roles.push_back(units[i].role);
-    sensitivities[i] = direction * effects[units[i].bus];
+    slopes[i] = effects[units[i].bus];
   }
   Fleet fleet(data);
-  const Congestion congestion{.flow = direction * (100.0 + excess),
-                              .limit = 100.0,
-                              .sensitivities = std::make_shared<arma::sp_vec>(sensitivities)};
+  const Congestion congestion{.limit = 100.0,
+                              .at_rest = 100.0 + excess - arma::dot(slopes, data.p),
+                              .slopes = std::make_shared<arma::sp_vec>(slopes)};
   const double left = relieve(congestion, roles, options, fleet);
   return {arma::conv_to<std::vector<double>>::from(fleet.p), left};
 }
@@ -74,11 +73,9 @@ TEST_CASE("The units of a bus are lowered tier by tier, those of a tier alike") 
                                                          {26.5, {5, 10, 10, 5, 0, 70}, 0},
                                                          {33.0, {0, 2, 10, 5, 0, 70}, 0},
                                                          {40.0, {0, 0, 10, 5, 0, 70}, 6}}) {
-    for (const double direction : {1.0, -1.0}) {
-      const Relieved relieved = relieve_by(units, excess, bus_by_bus(), direction);
-      CHECK(relieved.left == doctest::Approx(left));
-      for (std::size_t i = 0; i < p.size(); ++i) CHECK(relieved.p[i] == doctest::Approx(p[i]));
-    }
+    const Relieved relieved = relieve_by(units, excess, bus_by_bus());
+    CHECK(relieved.left == doctest::Approx(left));
+    for (std::size_t i = 0; i < p.size(); ++i) CHECK(relieved.p[i] == doctest::Approx(p[i]));
   }
 }
 

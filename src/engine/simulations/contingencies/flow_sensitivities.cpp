@@ -144,12 +144,12 @@ arma::mat FlowSensitivities::slopes_of(const BranchEndPower& power, std::complex
                      {{power.here, turn * power.by_magnitude_here}, {power.there, turn * power.by_magnitude_there}});
 }
 
-arma::mat FlowSensitivities::of(arma::uword branch) {
+arma::mat FlowSensitivities::of(arma::uword branch, BranchEnd end) {
   arma::mat sensitivity(problem_.circuit.bus_data.nbus, 2, arma::fill::zeros);
   if (!is_regular_) return sensitivity;
-  const std::complex<double> flow = solved_.Sf[branch];
+  const std::complex<double> flow = (end == BranchEnd::from ? solved_.Sf : solved_.St)[branch];
   const std::complex<double> turn = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
-  const BranchEndPower power = power_at(branch, BranchEnd::from);
+  const BranchEndPower power = power_at(branch, end);
   arma::mat by_power = lu_.solve(slopes_of(power, turn));
   if (!devices_.empty()) {
     arma::mat D(devices_.size(), devices_.size(), arma::fill::zeros);

@@ -19,10 +19,10 @@ class FlowSensitivities {
   FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
                     const PowerFlowOptions& options);
 
-  /// Change of what enters a branch at its from end, per MW at each bus: along its apparent power, which has the sign
-  /// of the active one, and in a second column across it. All 0 where the branch holds its flow itself, or the grid
-  /// stands at the edge of what it can carry.
-  arma::mat of(arma::uword branch);
+  /// Change of what enters a branch at one end, per MW at each bus: along its apparent power, which has the sign of the
+  /// active one, and in a second column across it. All 0 where the branch holds its flow itself, or the grid stands at
+  /// the edge of what it can carry.
+  arma::mat of(arma::uword branch, BranchEnd end = BranchEnd::from);
 
  private:
   /// One that answers to the voltages.

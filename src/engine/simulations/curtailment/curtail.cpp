@@ -1,10 +1,24 @@
+// A dispatch has a merit, the less the better: what it redispatches, and a price for the worst overload of each branch
+// m, in MVA of the apparent power at the end that carries more:
+//
+//     merit = MW lowered and raised + price Σ_m (10 (overload in the intact grid) + (worst overload after an outage))
+//
+// A look at the grid, by AC power flows of it and of every outage, tells the merit of a dispatch. Relief of one
+// congestion after the other, see relief.hpp, decides the first one. From there sequential linear programming goes on:
+//
+//     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed the
+//               generators as they do there: see least_curtailment.hpp
+//     step      a look at it. Where its merit falls by a fair share of what the program has promised, it becomes the
+//     best
+//               one, and the region grows; else the region shrinks
+//     end       the program promises next to nothing
+//
+// Each dispatch that is taken has less merit than the one before, so that nothing swings.
+
 #include "engine/simulations/curtailment/curtail.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <format>
-#include <ranges>
-#include <utility>
 
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -18,8 +32,50 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
-void follow(std::vector<Congestion>& congestions, const arma::vec& change) {
-  for (Congestion& congestion : congestions) congestion.flow = congestion.flow_after(change);
+/// An MVA of overload costs more than the least effective unit that takes part has to give for it, as relief of one
+/// branch may load another: as much as that, 1 of 150 safe dispatches is missed, with five times as much 1 of 1,000.
+Costs find_costs(const CurtailmentStudy& study) {
+  constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
+  constexpr double price = 5.0;
+  constexpr double least_effect = 1e-3;
+  Costs costs{.lowered = arma::vec(study.roles.size()),
+              .overload = price / std::max(study.options.ptdf_threshold, least_effect)};
+  for (std::size_t i = 0; i < study.roles.size(); ++i) {
+    costs.lowered[i] = 1.0 + cost_of_tier * static_cast<double>(study.roles[i].tier);
+  }
+  return costs;
+}
+
+Range find_range(const Fleet& fleet, const CurtailmentStudy& study) {
+  Range range{fleet.p, fleet.p, fleet.p, fleet.pmin};
+  for (std::size_t i = 0; i < study.roles.size(); ++i) {
+    if (!fleet.is_in_service[i]) continue;
+    if (study.roles[i].tier != Tier::Never) range.lowest[i] = std::min(fleet.p[i], fleet.pmin[i]);
+    range.highest[i] = std::max(fleet.p[i], fleet.top(i, study.roles[i], study.options));
+  }
+  return range;
+}
+
+/// Takes over what a look in vain tells about the flows near the best dispatch p: those that nobody knew, and slopes in
+/// place of estimates. False when it tells nothing.
+bool learn(const std::vector<Congestion>& congestions, const arma::vec& p, std::vector<Congestion>& flows) {
+  std::map<std::pair<arma::uword, std::optional<std::size_t>>, std::size_t> places;
+  for (std::size_t k = 0; k < flows.size(); ++k) places[{flows[k].branch, flows[k].outage}] = k;
+  bool is_new = false;
+  for (const Congestion& congestion : congestions) {
+    const auto place = places.find({congestion.branch, congestion.outage});
+    if (place == places.end()) {
+      flows.push_back(congestion);
+      flows.back().is_overload = false;
+      is_new = true;
+    } else if (Congestion& flow = flows[place->second]; flow.is_estimate && !congestion.is_estimate) {
+      flow.at_rest = flow.size_at(p) - arma::dot(*congestion.slopes, p);
+      flow.slopes = congestion.slopes;
+      flow.is_estimate = false;
+      is_new = true;
+    }
+  }
+  return is_new;
 }
 
 class Curtailment {
@@ -31,161 +87,109 @@ class Curtailment {
         screening_(study, compiler, nc, n_threads),
         loads_(nc, options_.balance_dispatch),
         branches_(nc.passive_branch_data),
-        start_(fleet),
-        fleet_(std::move(fleet)),
+        start_(std::move(fleet)),
+        costs_(find_costs(study)),
         results_(results),
         trace_(study, nc) {}
 
   void run() {
-    if (options_.balance_dispatch) trace_.tell_balance(loads_, loads_.follow(fleet_));
-    results_.solved = relieve_all();
-    if (!is_stopped_ && loads_.restore()) {  // what counts in the end are the loads that the grid has
-      if (!results_.solved) fleet_ = start_;
-      last_ = best_ = std::nullopt;
-      results_.solved = relieve_all();
-    }
-    if (results_.solved) give_back();
-    if (best_) fleet_.p = best_->p;
+    if (options_.balance_dispatch) trace_.tell_balance(loads_, loads_.follow(start_));
+    best_ = look(start_.p);
+    if (is_unsafe()) relieve_one_by_one();
+    if (loads_.restore()) best_ = look(best_ ? best_->p : start_.p);  // the loads that the grid has count in the end
+    if (best_) descend();
+    results_.solved = best_ && best_->findings.is_safe();
+    results_.redispatched_p = best_ ? best_->p : start_.p;
+    if (is_unsafe()) trace_.tell_blocked(best_->findings);
     if (!results_.solved) tell_what_stays();
-    results_.redispatched_p = fleet_.p;
-    trace_.summarise(start_.p, fleet_.p, loads_);
+    trace_.summarise(start_.p, results_.redispatched_p, loads_);
   }
 
  private:
-  /// Relieves one congestion after the other as long as that makes the grid better, then all that is left at once.
-  /// False when the best dispatch is not safe.
-  bool relieve_all() {
-    if (!look()) return false;
-    bool goes_on = true;
-    while (goes_on && !last_->findings.is_safe()) {
-      const bool relieves_all = relieve_one_by_one();
-      if (arma::approx_equal(fleet_.p, last_->p, "absdiff", nothing)) break;
-      loads_.follow(fleet_);
-      goes_on = look(relieves_all) && relieves_all && rounds_in_vain() == 0;
-    }
-    relieve_at_once();
-    return best_->findings.is_safe();
-  }
+  struct Look {
+    arma::vec p;
+    Findings findings;
+  };
 
-  void relieve_at_once() {
-    constexpr std::uint64_t most_rounds_in_vain = 3;
-    constexpr int most_steps_back = 2;
-    while (!last_->findings.is_safe() && rounds_in_vain() <= most_rounds_in_vain) {
-      const auto p = find_least_curtailment(last_->findings.congestions, fleet_, start_.p, study_.roles, options_);
-      if (!p || !is_worth_a_look(*p)) return trace_.tell_blocked(last_->findings);
-      fleet_.p = *p;
-      if (!look(true, most_steps_back)) return;
-    }
-  }
+  bool is_unsafe() const { return best_ && !best_->findings.is_safe(); }
 
-  /// Several congestions may have lowered more than all of them need together.
-  void give_back() {
-    constexpr int most_returns = 5;
-    for (int i = 0; i < most_returns && last_->findings.is_safe() && raise_what_was_lowered() && look(); ++i) {
-      relieve_at_once();
-    }
-  }
-
-  /// Looks at the grid under the dispatch at hand. Where it has no solution, half of the way from the last one may do,
-  /// or half of that: so many `steps_back` are tried. Otherwise false, and back to the last one. False as well when
-  /// `max_iter` allows no other look.
-  bool look(bool tries_all_methods = true, int steps_back = 0) {
-    if (last_) trace_.tell_changes(last_->p, fleet_.p);
+  /// Nothing where the intact grid has no solution under the dispatch, or `max_iter` allows no other look.
+  std::optional<Look> look(const arma::vec& p) {
+    if (best_) trace_.tell_changes(best_->p, p);
     is_stopped_ = results_.iterations_performed >= options_.max_iter;
-    if (is_stopped_) return false;
+    if (is_stopped_) return std::nullopt;
     ++results_.iterations_performed;
-    Findings findings = screening_.look_at(fleet_, loads_.factor(), tries_all_methods);
-    if (!findings.is_solved) {
-      const bool goes_on = last_ && steps_back > 0;
-      fleet_.p = goes_on ? half_way_back() : last_ ? last_->p : start_.p;
-      loads_.follow(fleet_);
-      return goes_on && look(tries_all_methods, steps_back - 1);
-    }
-    last_ = {fleet_.p, std::move(findings), results_.iterations_performed};
-    trace_.tell_findings(results_.iterations_performed - 1, last_->findings);
-    if (!best_ || last_->findings.harm() <= best_->findings.harm()) best_ = last_;
-    return true;
+    Findings findings = screening_.look_at(p, start_.is_in_service, loads_.factor());
+    if (!findings.is_solved) return std::nullopt;
+    trace_.tell_findings(results_.iterations_performed - 1, findings);
+    return Look{p, std::move(findings)};
   }
 
-  /// Who stands still at the last dispatch is not started with less than its minimum.
-  arma::vec half_way_back() const {
-    arma::vec p = 0.5 * (last_->p + fleet_.p);
-    p.elem(arma::find(last_->p == 0.0 && p < fleet_.pmin)).zeros();
-    return p;
+  /// An outage without a solution counts more than any overload.
+  double merit(const Look& look) const {
+    constexpr double unsolved = 1e9;
+    return costs_.of_redispatch(look.p - start_.p) + costs_.of_overloads(look.findings.congestions, look.p) +
+           unsolved * static_cast<double>(look.findings.unsolved.size());
   }
 
-  std::uint64_t rounds_in_vain() const { return results_.iterations_performed - best_->iteration; }
-
-  /// Whether a new dispatch changes what is curtailed, or what is overloaded, by more than next to nothing.
-  bool is_worth_a_look(const arma::vec& p) const {
-    constexpr double worthwhile = 0.01;
-    const arma::vec change = p - fleet_.p;
-    const double shifted = arma::accu(arma::abs(change));
-    const double curtailed = arma::accu(arma::clamp(start_.p - p, 0.0, arma::datum::inf));
-    const auto is_relieved = [&](const Congestion& congestion) {
-      const double left = std::abs(congestion.flow_after(change)) - congestion.limit;
-      return congestion.is_overload && left < (1.0 - worthwhile) * congestion.excess();
-    };
-    return shifted > nothing &&
-           (shifted > worthwhile * curtailed || std::ranges::any_of(last_->findings.congestions, is_relieved));
-  }
-
-  /// Relieves the congestions in the order of their rank. False when some of them stay.
-  bool relieve_one_by_one() {
-    bool relieves_all = true;
-    std::vector<Congestion> congestions = last_->findings.congestions;
-    std::vector<Congestion*> open;
-    for (Congestion& congestion : congestions) open.push_back(&congestion);
+  /// The first dispatch: relieves the congestions in the order of their rank.
+  void relieve_one_by_one() {
+    Fleet fleet = start_;
+    std::vector<const Congestion*> open;
+    for (const Congestion& congestion : best_->findings.congestions) open.push_back(&congestion);
     std::size_t reliefs = 20 * open.size();  // each may undo a part of another
     while (!open.empty() && reliefs-- > 0) {
-      const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return rank(*c); });
-      Congestion& congestion = **worst;
-      if (!(congestion.excess() > nothing)) break;
-      trace_.tell_relief(congestion);
-      Fleet relieved = fleet_;
+      const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return rank(*c, fleet.p); });
+      const Congestion& congestion = **worst;
+      if (!(congestion.excess_at(fleet.p) > nothing)) break;
+      trace_.tell_relief(congestion, fleet.p);
+      Fleet relieved = fleet;
       const double left = relieve(congestion, study_.roles, options_, relieved);
       trace_.tell_outcome(congestion, left);
-      if (left > 0.0) {
-        open.erase(worst);
-        relieves_all = false;  // what may be done about it is found with all others in view
-        continue;
-      }
-      follow(congestions, relieved.p - fleet_.p);
-      fleet_ = std::move(relieved);
+      if (left > 0.0) open.erase(worst);
+      if (left == 0.0 || !options_.revert_blocked) fleet = std::move(relieved);
     }
-    return relieves_all;
+    if (arma::approx_equal(fleet.p, start_.p, "absdiff", nothing)) return;
+    loads_.follow(fleet);
+    auto next = look(fleet.p);
+    if (next && merit(*next) < merit(*best_)) best_ = std::move(next);
   }
 
-  std::pair<bool, double> rank(const Congestion& congestion) const {
+  std::pair<bool, double> rank(const Congestion& congestion, const arma::vec& p) const {
+    const double excess = congestion.excess_at(p);
     const bool is_relative = options_.rank_by == "relative" && congestion.rating > 0.0;
-    return {options_.base_first && !congestion.outage && congestion.excess() > nothing,
-            is_relative ? congestion.excess() / congestion.rating : congestion.excess()};
+    return {options_.base_first && !congestion.outage && excess > nothing,
+            is_relative ? excess / congestion.rating : excess};
   }
 
-  /// As far as no congestion is in the way, what was lowered last first. False when it is not worth another look.
-  bool raise_what_was_lowered() {
-    constexpr double worthwhile = 0.005;  // share of what is curtailed
-    std::vector<Congestion> congestions = last_->findings.congestions;
-    double lowered = 0.0;
-    Bits is_done(start_.p.n_elem);
-    arma::vec change(start_.p.n_elem, arma::fill::zeros);
-    for (const auto i : fleet_.lowered | std::views::reverse) {
-      double power = start_.p[i] - fleet_.p[i];
-      if (is_done[i] || !(power > 0.0)) continue;
-      is_done[i] = true;
-      lowered += power;
-      for (const Congestion& congestion : congestions) {
-        const double effect = congestion.effect(i);
-        if (effect > 0.0) power = std::min(power, std::max(-congestion.excess(), 0.0) / effect);
+  /// Sequential linear programming from the first dispatch. Where that is safe, what was too much is given back.
+  void descend() {
+    constexpr double fair_share = 0.1;
+    constexpr double worthwhile = 0.005;  // share of the overloads, or of what is redispatched where there are none
+    const Range to_start{start_.p, arma::min(start_.p, best_->p), arma::max(start_.p, best_->p), start_.pmin};
+    const Range range = is_unsafe() ? find_range(start_, study_) : to_start;
+    double region = arma::datum::inf;
+    std::vector<Congestion> flows = best_->findings.congestions;
+    while (!flows.empty()) {
+      const auto plan =
+          find_least_curtailment(flows, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
+      if (!plan) return;
+      const double redispatched = costs_.of_redispatch(best_->p - start_.p);
+      const double overloaded = costs_.of_overloads(flows, best_->p);
+      const double promised = redispatched + overloaded - plan->merit;
+      if (!(promised > worthwhile * (is_unsafe() ? overloaded : redispatched) + nothing)) return;
+
+      const double step = arma::abs(plan->p - best_->p).max();
+      auto next = look(plan->p);
+      if (is_stopped_) return;
+      if (next && merit(*best_) - merit(*next) > fair_share * promised) {
+        region = std::max(region, 2.0 * step);
+        best_ = std::move(next);
+        flows = best_->findings.congestions;
+      } else if (!next || !learn(next->findings.congestions, best_->p, flows)) {
+        region = step / 4.0;
       }
-      arma::vec of_unit(start_.p.n_elem, arma::fill::zeros);
-      of_unit[i] = power;
-      follow(congestions, of_unit);
-      change += of_unit;
     }
-    if (!(arma::accu(change) > worthwhile * lowered)) return false;
-    fleet_.p += change;
-    return true;
   }
 
   void tell_what_stays() {
@@ -208,11 +212,9 @@ class Curtailment {
     for (const auto c : best_->findings.unsolved) log.add_error("An outage has no solution", at(outage(c)));
     for (const Congestion& congestion : best_->findings.congestions) {
       if (!congestion.is_overload) continue;
-      const bool is_hopeless = congestion.limit == 0.0;
       const std::string when = congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid";
       log.add_error(
-          is_hopeless ? "A branch stays overloaded: its reactive power alone exceeds the rating"
-          : is_stopped_
+          is_stopped_
               ? "A branch was still overloaded when the relief ended"
               : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
           at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
@@ -220,23 +222,16 @@ class Curtailment {
     }
   }
 
-  struct Look {
-    arma::vec p;
-    Findings findings;
-    std::uint64_t iteration;
-  };
-
   const CurtailmentStudy& study_;
   const CurtailmentOptions& options_;
   Screening screening_;
   BalancedLoads loads_;
   const PassiveBranchData& branches_;
   const Fleet start_;
-  Fleet fleet_;
+  const Costs costs_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
-  std::optional<Look> last_;
-  std::optional<Look> best_;  // leaves least to wish for
+  std::optional<Look> best_;  // has the least merit
   bool is_stopped_ = false;   // by max_iter
 };
 

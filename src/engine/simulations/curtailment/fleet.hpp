@@ -31,9 +31,8 @@ struct Fleet {
   arma::vec pmax;
   arma::ivec bus;  // -1: none
   Flags is_in_service;
-  Bits is_touched;                   // has been lowered, so it is not raised
-  Bits is_started;                   // stood still before it was raised
-  std::vector<std::size_t> lowered;  // in the order in which it was done
+  Bits is_touched;  // has been lowered, so it is not raised
+  Bits is_started;  // stood still before it was raised
 
   explicit Fleet(const GeneratorData& generators);
 

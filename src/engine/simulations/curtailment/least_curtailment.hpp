@@ -1,24 +1,51 @@
 #pragma once
 
-// The least that has to be lowered to keep all flows below their limits at once. Where the relief of one branch loads
-// another, relieving them one after the other may end with an overload that nobody can take off any more; this program
-// sees all of them.
+// The dispatch of the least merit, see curtail.cpp, if flows followed the generators as they do near the dispatch that
+// was looked at last. With p the power of each generator, p⁰ before curtailment and pᴸ at that look:
 //
-//     minimise    Σ w_i (lowered)_i + ε (raised)_i + Σ c_m (overload)_m
-//     subject to  |flow_m + Σ_i σ_mi (raised - lowered)_i| ≤ limit_m + (overload)_m    for each branch m, intact or
-//     after an outage
+//     minimise    Σ_i (cost_i lowered_i + raised_i) + Σ_m cost_m overload_m
+//     subject to  p = p⁰ + raised - lowered
+//                 |size_mc(p)| ≤ limit_mc + overload_m    for each branch m, after each outage c; apart from that,
+//                 intact |p_i - pᴸ_i| ≤ region p_i = 0 or p_i ≥ least_i                where p⁰_i = 0
 //
-// Each row has all generators, and few of them bind: only those enter that an answer without them breaks.
+// Few limits bind: only those enter that an answer without them breaks.
 
 #include "engine/simulations/curtailment/screening.hpp"
 
 namespace zelk {
 
-/// The new power of each generator. They may be lowered from their `initial` power as relief lowers them, and raised up
-/// to what it has made of them in `fleet`, or as far as they may where an overload stays otherwise. Only what they
-/// cannot take off stays.
-std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Fleet& fleet,
-                                                const arma::vec& initial, const std::vector<GeneratorRole>& roles,
-                                                const CurtailmentOptions& options);
+/// What a dispatch costs. A MW that a generator is raised costs 1.
+struct Costs {
+  arma::vec lowered;      // of each generator, per MW
+  double overload = 0.0;  // of a branch, per MVA of its worst one after an outage
+
+  /// What is overloaded now costs ten times as much.
+  double of_overload(const Congestion& congestion) const { return congestion.outage ? overload : 10.0 * overload; }
+  double of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const;
+  double of_redispatch(const arma::vec& change) const;
+};
+
+/// Where each generator may go, in MW.
+struct Range {
+  arma::vec initial;
+  arma::vec lowest;
+  arma::vec highest;
+  arma::vec least;  // of those that start
+};
+
+struct TrustRegion {
+  const arma::vec& center;
+  double size;  // MW
+};
+
+struct Plan {
+  arma::vec p;
+  double merit;
+};
+
+/// Only generators with an effect of `threshold` or more on one of the flows take part. Nothing when the solver finds
+/// no answer.
+std::optional<Plan> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
+                                           const Costs& costs, double threshold, const TrustRegion& region);
 
 }  // namespace zelk

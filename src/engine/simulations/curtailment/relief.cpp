@@ -14,11 +14,15 @@ class ReliefStep {
  public:
   ReliefStep(const Congestion& congestion, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
              Fleet& fleet)
-      : congestion_(congestion), roles_(roles), options_(options), fleet_(fleet), need_(congestion.excess()) {
+      : congestion_(congestion),
+        roles_(roles),
+        options_(options),
+        fleet_(fleet),
+        need_(congestion.size_at(fleet.p) - congestion.limit) {
     std::map<std::pair<arma::sword, double>, Units> buses;
-    for (auto effect = congestion.sensitivities->begin(); effect != congestion.sensitivities->end(); ++effect) {
+    for (auto effect = congestion.slopes->begin(); effect != congestion.slopes->end(); ++effect) {
       const auto i = effect.row();
-      if (fleet.is_in_service[i]) buses[{fleet.bus[i], congestion.sign() * *effect}].push_back(i);
+      if (fleet.is_in_service[i]) buses[{fleet.bus[i], *effect}].push_back(i);
     }
     effects_.set_size(buses.size());
     for (auto& [bus, units] : buses) {
@@ -51,7 +55,6 @@ class ReliefStep {
     if (power == 0.0) return;
     fleet_.p[unit] -= power;
     fleet_.is_touched[unit] = true;
-    fleet_.lowered.push_back(unit);
   }
 
   // Lowering
@@ -59,7 +62,7 @@ class ReliefStep {
   /// What units take off the overload when they go down to their minimum.
   double capacity_below(const Units& units) const {
     double capacity = 0.0;
-    for (const auto i : units) capacity += fleet_.headroom_below(i) * congestion_.effect(i);
+    for (const auto i : units) capacity += fleet_.headroom_below(i) * (*congestion_.slopes)[i];
     return capacity;
   }
 

@@ -8,11 +8,11 @@
 
 namespace zelk {
 
-namespace {
-
 bool may_shed(const GeneratorData& machines, const std::vector<GeneratorRole>& roles, std::size_t i) {
   return roles[i].sheds && machines.active[i] && machines.srap_p[i] > 0.0 && machines.p[i] > 0.0;
 }
+
+namespace {
 
 arma::vec find_available_power(const NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles) {
   const GeneratorData& machines = circuit.generator_data;

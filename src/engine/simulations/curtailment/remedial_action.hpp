@@ -9,6 +9,9 @@
 
 namespace zelk {
 
+/// Whether a machine may shed power after an outage.
+bool may_shed(const GeneratorData& machines, const std::vector<GeneratorRole>& roles, std::size_t i);
+
 /// Whether remedial actions bring all branches back to their ratings. `judge` knows these, and how much buses may do
 /// together; `results` is the power flow of the circuit that the outage has left.
 bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, NumericPowerFlowResults results,

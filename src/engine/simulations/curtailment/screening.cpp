@@ -6,7 +6,7 @@
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/grid/device_classes.hpp"
-#include "engine/simulations/contingencies/linear_analysis.hpp"
+#include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/curtailment/remedial_action.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -16,8 +16,10 @@ namespace zelk {
 
 namespace {
 
-constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
-constexpr double near_miss = 0.01;  // share of a rating below which an overload is one
+// Shares of a rating
+constexpr double clearance = 1e-4;  // is left free by relief
+constexpr double doubt = 3e-3;      // by which remedial actions may take less than they seem to
+constexpr double little = 0.02;     // an outage that changes a flow by less changes little about its slopes
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -36,18 +38,6 @@ bool Findings::is_safe() const {
   return is_solved && unsolved.empty() && std::ranges::none_of(congestions, &Congestion::is_overload);
 }
 
-std::tuple<double, std::size_t, double> Findings::harm() const {
-  double intact = 0.0;
-  double overload = 0.0;
-  for (const Congestion& congestion : congestions) {
-    if (!congestion.is_overload) continue;
-    overload += congestion.size - congestion.rating;
-    if (!congestion.outage) intact += congestion.size - congestion.rating;
-  }
-  // In steps of 1 %: voltages change a little about a branch that nobody can relieve, whatever the dispatch.
-  return {std::round(100.0 * std::log(intact)), unsolved.size(), overload};
-}
-
 CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options)
     : grid(grid),
       options(options),
@@ -64,6 +54,7 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
     : study_(study),
       compiler_(compiler),
       n_threads_(n_threads),
+      target_(std::min(study.options.security_margin, 1.0) * (1.0 - clearance)),
       monitored_(nc.passive_branch_data.get_flagged_branch_indices()),
       rates_(nc.passive_branch_data.rates),
       outage_rates_(nc.passive_branch_data.contingency_rates),
@@ -74,14 +65,14 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
   for (std::size_t k = 0; k < study.grid.lines.size(); ++k) outage_rates_[k] = *factor * rates_[k];
 }
 
-Findings Screening::look_at(const Fleet& fleet, double load_factor, bool tries_all_methods) {
-  compiler_.redispatch(fleet.p, fleet.is_in_service, load_factor);
+Findings Screening::look_at(const arma::vec& p, const Flags& is_in_service, double load_factor) {
+  compiler_.redispatch(p, is_in_service, load_factor);
+  p_ = p;
+  intact_.clear();
   Findings findings;
   Logger known;
   const NumericalCircuit nc = compiler_.compile_without(known, {});
-  PowerFlowOptions options = study_.power_flow;
-  options.retry_with_other_methods = tries_all_methods;
-  const NumericPowerFlowResults results = multi_island_pf_nc(nc, options);
+  const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.power_flow);
   findings.is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
   if (!findings.is_solved) return findings;
   add(find_congestions({}, nc, results, false), findings);
@@ -137,8 +128,9 @@ Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear
   // Where too much power has no way, the estimate still tells which branches to relieve.
   const auto changes = estimate_changes(linear, c);
   if (!changes) return {false, {}};
-  results.Sf = linear.results().Sf + *changes;
-  results.St = linear.results().St - *changes;
+  results = linear.results();
+  results.Sf += *changes;
+  results.St -= *changes;
   return {false, find_congestions(c, rest.circuit(), results, false)};
 }
 
@@ -156,75 +148,105 @@ std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear
   return arma::cx_vec(*P - arma::real(Sf), Q);
 }
 
-/// The share of a rating that relief aims at. Where it misses that narrowly again and again, it may swing between
-/// dispatches that break each other's limits: it then aims lower each time.
-double Screening::target_after(std::size_t near_misses) const {
-  constexpr std::size_t patience = 1;
-  constexpr double step = 1e-3;
-  const double lower = step * static_cast<double>(std::max(near_misses, patience) - patience);
-  return std::min(study_.options.security_margin, 1.0) * (1.0 - clearance - lower);
-}
-
-/// The flows that are too high or have been so before. None where remedial actions `may_act` and are enough.
+/// The flows that are too high or have been so before.
 std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                                     const NumericPowerFlowResults& results, bool may_act) const {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
-  const bool needs_relief = !known_.empty();
   std::vector<Congestion> congestions;
   for (const auto m : monitored_) {
-    const std::complex<double> S = flow_at_stronger_end(results, m);
-    const double size = std::abs(S);
-    const auto known = known_.find({outage, m});
-    const double tolerance = needs_relief ? 0.0 : smallest_overload(ratings[m]);
+    const double size = std::abs(flow_at_stronger_end(results, m));
+    const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
     const bool is_overload = !(size <= ratings[m] + tolerance);
-    if (!is_overload && known == known_.end()) continue;
-    const bool is_near_miss = is_overload && size < (1.0 + near_miss) * ratings[m];
-    const std::size_t near_misses = (known == known_.end() ? 0 : known->second.near_misses) + (is_near_miss ? 1 : 0);
-    const double most = target_after(near_misses) * ratings[m];
+    if (!is_overload && !known_.contains({outage, m})) continue;
     congestions.push_back({.branch = m,
                            .outage = outage,
-                           .flow = S.real(),
                            .size = size,
                            .rating = ratings[m],
-                           .limit = std::sqrt(std::max(most * most - S.imag() * S.imag(), 0.0)),
-                           .is_overload = is_overload,
-                           .near_misses = near_misses,
-                           .sensitivities = known == known_.end() ? nullptr : known->second.sensitivities});
+                           .limit = target_ * ratings[m],
+                           .is_overload = is_overload});
   }
   const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
-  if (is_overloaded && may_act && is_relieved_by_srap(nc, results)) return {};
-  std::optional<LinearAnalysis> lin;
+  const bool is_relieved = is_overloaded && may_act && is_relieved_by_srap(nc, results);
+  if (is_relieved) {
+    std::erase_if(congestions, [&](const Congestion& c) { return !known_.contains({outage, c.branch}); });
+  }
+  if (congestions.empty()) return congestions;
+  find_slopes(nc, results, congestions);
+  if (may_act) {
+    // Where actions seem to be enough and yet none is found, as several branches ask for the same power, none counts.
+    std::vector<Congestion> after = count_on_srap(nc, congestions);
+    const auto is_left = [&](const Congestion& congestion) { return congestion.excess_at(p_) > 0.0; };
+    if (is_relieved || std::ranges::any_of(after, is_left)) congestions = std::move(after);
+  }
+  if (!is_relieved) return congestions;
   for (Congestion& congestion : congestions) {
-    if (congestion.sensitivities) continue;
-    if (!lin) lin.emplace(nc);
-    congestion.sensitivities = find_sensitivities(outage, nc, lin->ptdf_rows({congestion.branch}));
+    congestion.is_overload = false;
+    congestion.limit = std::max(congestion.limit, congestion.size_at(p_));
   }
   return congestions;
 }
 
-/// MW on a branch per MW of each generator that may move, from those per MW that enters at each bus. What an outage
-/// takes of a generator has no effect after it.
-std::shared_ptr<const arma::sp_vec> Screening::find_sensitivities(std::optional<std::size_t> outage,
-                                                                  const NumericalCircuit& nc,
-                                                                  const arma::vec& of_buses) const {
+/// Those of generators that may move. What an outage takes of a generator has no effect after it. A solve for each of
+/// the many flows that are too high whatever fails would take longer than the power flows: those of the intact grid
+/// will do.
+void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
+                            std::vector<Congestion>& congestions) const {
   const GeneratorData& generators = nc.generator_data;
-  arma::vec sensitivities(generators.nelm, arma::fill::zeros);
-  for (std::size_t i = 0; i < generators.nelm; ++i) {
-    if (study_.roles[i].may_move() && generators.bus_idx[i] >= 0) sensitivities[i] = of_buses[generators.bus_idx[i]];
+  arma::vec share(generators.nelm);
+  for (std::size_t i = 0; i < generators.nelm; ++i) share[i] = study_.roles[i].may_move() && generators.bus_idx[i] >= 0;
+  const auto outage = congestions[0].outage;
+  const std::vector<Outage::Unit> lost = outage ? study_.outages[*outage].units : std::vector<Outage::Unit>();
+  for (const Outage::Unit& unit : lost) {
+    if (unit.device.kind == DeviceKindCode::Generator) share[unit.device.position] *= 1.0 - unit.lost_share();
   }
-  if (outage) {
-    for (const Outage::Unit& unit : study_.outages[*outage].units) {
-      if (unit.device.kind != DeviceKindCode::Generator) continue;
-      sensitivities[unit.device.position] *= 1.0 - unit.lost_share();
+  std::optional<FlowSensitivities> sensitivities;
+  for (Congestion& congestion : congestions) {
+    const arma::uword m = congestion.branch;
+    const auto intact = intact_.find(m);
+    const bool is_estimate = lost.empty() && intact != intact_.end() &&
+                             std::abs(congestion.size - intact->second.size) < little * congestion.rating;
+    if (is_estimate) {
+      congestion.slopes = intact->second.slopes;
+      congestion.is_estimate = true;
+    } else {
+      if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
+      const BranchEnd end = std::abs(results.Sf[m]) >= std::abs(results.St[m]) ? BranchEnd::from : BranchEnd::to;
+      const double P = (end == BranchEnd::from ? results.Sf : results.St)[m].real();
+      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of(m, end).col(0);
+      arma::vec slopes(generators.nelm, arma::fill::zeros);
+      for (const arma::uword i : arma::uvec(arma::find(share))) slopes[i] = share[i] * of_buses[generators.bus_idx[i]];
+      slopes.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
+      congestion.slopes = std::make_shared<arma::sp_vec>(slopes);
+    }
+    congestion.at_rest = congestion.size - arma::dot(*congestion.slopes, p_);
+  }
+}
+
+/// What remedial actions can take of a flow needs no other relief: it may be as high as the protection lets it, if it
+/// is below its limit once all that may shed power has done so.
+std::vector<Congestion> Screening::count_on_srap(const NumericalCircuit& nc,
+                                                 std::vector<Congestion> congestions) const {
+  for (Congestion& congestion : congestions) {
+    const double protection = (target_ - doubt) * protection_rates_[congestion.branch];
+    arma::sp_vec slopes = *congestion.slopes;
+    for (std::size_t i = 0; i < study_.roles.size(); ++i) {
+      if (slopes[i] > 0.0 && may_shed(nc.generator_data, study_.roles, i)) slopes[i] = 0.0;
+    }
+    const double left = congestion.at_rest + arma::dot(slopes, p_);
+    if (left - congestion.limit > congestion.size - protection) {
+      congestion.slopes = std::make_shared<arma::sp_vec>(std::move(slopes));
+      congestion.limit -= doubt * congestion.rating;
+    } else {
+      congestion.limit = std::max(congestion.limit, protection);
     }
   }
-  sensitivities.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
-  return std::make_shared<arma::sp_vec>(sensitivities);
+  return congestions;
 }
 
 void Screening::add(std::vector<Congestion> congestions, Findings& findings) {
   for (Congestion& congestion : congestions) {
-    known_.insert_or_assign({congestion.outage, congestion.branch}, congestion);
+    known_.emplace(congestion.outage, congestion.branch);
+    if (!congestion.outage) intact_.emplace(congestion.branch, congestion);
     findings.congestions.push_back(std::move(congestion));
   }
 }

@@ -5,8 +5,8 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
-#include <tuple>
 
 #include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
@@ -28,26 +28,23 @@ struct CurtailmentStudy {
   CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options);
 };
 
-/// The flow on a branch in the intact grid or after an outage, where it has been too high under some dispatch.
+/// What a branch carries in the intact grid or after an outage, where it has been too much under some dispatch. Near
+/// the dispatch that was looked at it follows the power p of the generators: size(p) = at_rest + slopes·p.
 struct Congestion {
   arma::uword branch = 0;
   std::optional<std::size_t> outage;  // none: the intact grid
-  double flow = 0.0;                  // MW at the end that carries more, positive from -> to
-  double size = 0.0;                  // MVA there
+  double size = 0.0;                  // MVA at the end that carries more
   double rating = 0.0;                // MVA
-  double limit = 0.0;                 // MW that relief aims at: what reactive power leaves of the rating
+  double limit = 0.0;                 // MVA that relief aims at
   bool is_overload = false;
-  std::size_t near_misses = 0;                        // looks that have found it overloaded by less than 1 %
-  std::shared_ptr<const arma::sp_vec> sensitivities;  // MW on the branch per MW of each generator
+  double at_rest = 0.0;                             // MVA
+  std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
+  bool is_estimate = false;                         // after an outage: they are those of the intact grid
 
-  double sign() const { return flow < 0.0 ? -1.0 : 1.0; }
-  double excess() const { return std::abs(flow) - limit; }
-  /// After a change of the dispatch, in MW for each generator.
-  double flow_after(const arma::vec& change) const { return flow + arma::dot(*sensitivities, change); }
-  double excess_after(const arma::vec& change) const { return sign() * flow_after(change) - limit; }
-  double sensitivity(std::size_t generator) const { return (*sensitivities)[generator]; }
-  /// MW by which the overload grows per MW of a generator.
-  double effect(std::size_t generator) const { return sign() * sensitivity(generator); }
+  double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
+  double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
+  /// Congestions of the same state cost together as much as the worst of them.
+  std::pair<arma::uword, bool> state() const { return {branch, outage.has_value()}; }
 };
 
 /// What a dispatch does to the grid.
@@ -57,9 +54,6 @@ struct Findings {
   std::vector<std::size_t> unsolved;  // outages without a solution
 
   bool is_safe() const;
-  /// What tells the better of two unsafe dispatches: the overloads of the intact grid, which are there already, then
-  /// the outages without a solution, then MVA of all overloads together.
-  std::tuple<double, std::size_t, double> harm() const;
 };
 
 /// One time step under one dispatch after the other.
@@ -68,9 +62,8 @@ class Screening {
   /// Refers to both. The compiler has compiled the step that `nc` is. The threads share the outages.
   Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, unsigned n_threads);
 
-  /// Flows that have been too high under an earlier dispatch are always among the findings. Whether the intact grid has
-  /// a solution is up to Newton's method alone where others aren't worth their time.
-  Findings look_at(const Fleet& fleet, double load_factor, bool tries_all_methods);
+  /// Flows that have been too high under an earlier dispatch `p` are always among the findings.
+  Findings look_at(const arma::vec& p, const Flags& is_in_service, double load_factor);
 
  private:
   using Key = std::pair<std::optional<std::size_t>, arma::uword>;
@@ -85,12 +78,12 @@ class Screening {
                      Findings& findings);
   Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
   std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
-  double target_after(std::size_t near_misses) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
+  void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
+                   std::vector<Congestion>& congestions) const;
+  std::vector<Congestion> count_on_srap(const NumericalCircuit& nc, std::vector<Congestion> congestions) const;
   void add(std::vector<Congestion> congestions, Findings& findings);
-  std::shared_ptr<const arma::sp_vec> find_sensitivities(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                                         const arma::vec& of_buses) const;
   template <typename F>
   void for_each_outage(std::size_t count, F&& f) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
@@ -98,11 +91,14 @@ class Screening {
   const CurtailmentStudy& study_;
   StepCompiler& compiler_;
   unsigned n_threads_;
+  double target_;  // share of a rating that relief aims at
   arma::uvec monitored_;
   arma::vec rates_;
   arma::vec outage_rates_;
   arma::vec protection_rates_;
-  std::map<Key, Congestion> known_;  // flows that have been too high, as they were last
+  std::set<Key> known_;                       // flows that have been too high
+  arma::vec p_;                               // the dispatch at hand
+  std::map<arma::uword, Congestion> intact_;  // of the intact grid, by their branches
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
   std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };

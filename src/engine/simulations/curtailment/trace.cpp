@@ -25,7 +25,7 @@ void CurtailmentTrace::list(const Findings& findings) {
     if (!congestion.is_overload) continue;
     text_ << branch_names_[congestion.branch] << " "
           << (congestion.outage ? study_.outages[*congestion.outage].group->name : "Base") << " " << congestion.branch
-          << " " << congestion.outage.value_or(0) << " " << congestion.excess() << "\n";
+          << " " << congestion.outage.value_or(0) << " " << congestion.size - congestion.limit << "\n";
   }
 }
 
@@ -43,9 +43,9 @@ void CurtailmentTrace::tell_blocked(const Findings& findings) {
   list(findings);
 }
 
-void CurtailmentTrace::tell_relief(const Congestion& congestion) {
+void CurtailmentTrace::tell_relief(const Congestion& congestion, const arma::vec& p) {
   if (is_silent()) return;
-  text_ << "Trying to reduce " << congestion.excess() << " at branch " << congestion.branch << "\n";
+  text_ << "Trying to reduce " << congestion.excess_at(p) << " at branch " << congestion.branch << "\n";
 }
 
 void CurtailmentTrace::tell_outcome(const Congestion& congestion, double left) {

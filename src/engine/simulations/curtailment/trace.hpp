@@ -18,7 +18,7 @@ class CurtailmentTrace {
   void tell_balance(const BalancedLoads& loads, bool is_accepted);
   void tell_findings(std::uint64_t iteration, const Findings& findings);
   void tell_blocked(const Findings& findings);
-  void tell_relief(const Congestion& congestion);
+  void tell_relief(const Congestion& congestion, const arma::vec& p);
   void tell_outcome(const Congestion& congestion, double left);
   void tell_changes(const arma::vec& before, const arma::vec& after);
   void summarise(const arma::vec& initial, const arma::vec& final, const BalancedLoads& loads);
