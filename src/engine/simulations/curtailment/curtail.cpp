@@ -1,7 +1,7 @@
 // A dispatch has a merit, the less the better: what it redispatches, and a price for the worst overload of each branch
 // m, in MVA of the apparent power at the end that carries more:
 //
-//     merit = MW lowered and raised + price Σ_m (10 (overload in the intact grid) + (worst overload after an outage))
+//     merit = MW lowered and raised + price Σ_m (3 (overload in the intact grid) + (worst overload after an outage))
 //
 // A look at the grid, by AC power flows of it and of every outage, tells the merit of a dispatch. Relief of one
 // congestion after the other, see relief.hpp, decides the first one. From there sequential linear programming goes on:
@@ -32,11 +32,13 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
+double sum(const std::vector<double>& values) { return std::ranges::fold_left(values, 0.0, std::plus()); }
+
 /// An MVA of overload costs more than the least effective unit that takes part has to give for it, as relief of one
 /// branch may load another: as much as that, 1 of 150 safe dispatches is missed, with five times as much 1 of 1,000.
 Costs find_costs(const CurtailmentStudy& study) {
   constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
-  constexpr double price = 5.0;
+  constexpr double price = 3.0;
   constexpr double least_effect = 1e-3;
   Costs costs{.lowered = arma::vec(study.roles.size()),
               .overload = price / std::max(study.options.ptdf_threshold, least_effect)};
@@ -128,7 +130,7 @@ class Curtailment {
   /// An outage without a solution counts more than any overload.
   double merit(const Look& look) const {
     constexpr double unsolved = 1e9;
-    return costs_.of_redispatch(look.p - start_.p) + costs_.of_overloads(look.findings.congestions, look.p) +
+    return costs_.of_redispatch(look.p - start_.p) + sum(costs_.of_overloads(look.findings.congestions, look.p)) +
            unsolved * static_cast<double>(look.findings.unsolved.size());
   }
 
@@ -165,7 +167,7 @@ class Curtailment {
   /// Sequential linear programming from the first dispatch. Where that is safe, what was too much is given back.
   void descend() {
     constexpr double fair_share = 0.1;
-    constexpr double worthwhile = 0.005;  // share of the overloads, or of what is redispatched where there are none
+    constexpr double worthwhile = 0.01;  // share of the merit, unless a branch is freed
     const Range to_start{start_.p, arma::min(start_.p, best_->p), arma::max(start_.p, best_->p), start_.pmin};
     const Range range = is_unsafe() ? find_range(start_, study_) : to_start;
     double region = arma::datum::inf;
@@ -174,12 +176,14 @@ class Curtailment {
       const auto plan =
           find_least_curtailment(flows, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
       if (!plan) return;
-      const double redispatched = costs_.of_redispatch(best_->p - start_.p);
-      const double overloaded = costs_.of_overloads(flows, best_->p);
-      const double promised = redispatched + overloaded - plan->merit;
-      if (!(promised > worthwhile * (is_unsafe() ? overloaded : redispatched) + nothing)) return;
+      const std::vector<double> overloads = costs_.of_overloads(flows, best_->p);
+      const double present = costs_.of_redispatch(best_->p - start_.p) + sum(overloads);
+      const double promised = present - plan->merit;
+      const bool frees_branch = plan->n_overloads < overloads.size();
+      if (!(promised > (frees_branch ? 0.0 : worthwhile * present) + nothing)) return;
 
       const double step = arma::abs(plan->p - best_->p).max();
+      if (!(step > nothing)) return;
       auto next = look(plan->p);
       if (is_stopped_) return;
       if (next && merit(*best_) - merit(*next) > fair_share * promised) {

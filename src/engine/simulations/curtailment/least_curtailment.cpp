@@ -53,7 +53,9 @@ class LeastCurtailment {
       if (!result_.optimal) return std::nullopt;
       for (const Unit& unit : units_) p_[unit.generator] = result_.getExpValue(power(unit));
     } while (add_broken_limits() || start_units());
-    return Plan{p_, result_.objective};
+    const auto is_left = [&](const LpVarPtr& overload) { return result_.getPrimal(*overload) > nothing; };
+    return Plan{p_, result_.objective,
+                static_cast<std::size_t>(std::ranges::count_if(overloads_ | std::views::values, is_left))};
   }
 
  private:
@@ -141,14 +143,15 @@ double Costs::of_redispatch(const arma::vec& change) const {
          arma::accu(arma::clamp(change, 0.0, arma::datum::inf));
 }
 
-double Costs::of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const {
+std::vector<double> Costs::of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const {
   std::map<BranchState, double> worst;
   for (const Congestion& congestion : congestions) {
-    if (!congestion.is_overload) continue;
+    const double excess = congestion.is_overload ? congestion.excess_at(p) : 0.0;
+    if (!(excess > nothing)) continue;
     double& cost = worst[congestion.state()];
-    cost = std::max(cost, of_overload(congestion) * congestion.excess_at(p));
+    cost = std::max(cost, of_overload(congestion) * excess);
   }
-  return std::ranges::fold_left(worst | std::views::values, 0.0, std::plus());
+  return std::ranges::to<std::vector>(worst | std::views::values);
 }
 
 std::optional<Plan> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,

@@ -19,9 +19,10 @@ struct Costs {
   arma::vec lowered;      // of each generator, per MW
   double overload = 0.0;  // of a branch, per MVA of its worst one after an outage
 
-  /// What is overloaded now costs ten times as much.
-  double of_overload(const Congestion& congestion) const { return congestion.outage ? overload : 10.0 * overload; }
-  double of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const;
+  /// What is overloaded now costs more.
+  double of_overload(const Congestion& congestion) const { return congestion.outage ? overload : 3.0 * overload; }
+  /// The worst one of each state under a dispatch.
+  std::vector<double> of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const;
   double of_redispatch(const arma::vec& change) const;
 };
 
@@ -41,6 +42,7 @@ struct TrustRegion {
 struct Plan {
   arma::vec p;
   double merit;
+  std::size_t n_overloads;
 };
 
 /// Only generators with an effect of `threshold` or more on one of the flows take part. Nothing when the solver finds
