@@ -6,11 +6,10 @@
 // A look at the grid, by AC power flows of it and of every outage, tells the merit of a dispatch. Relief of one
 // congestion after the other, see relief.hpp, decides the first one. From there sequential linear programming goes on:
 //
-//     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed the
-//               generators as they do there: see least_curtailment.hpp
+//     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed
+//               the generators as they do there: see least_curtailment.hpp
 //     step      a look at it. Where its merit falls by a fair share of what the program has promised, it becomes the
-//     best
-//               one, and the region grows; else the region shrinks
+//               best one, and the region grows; else the region shrinks
 //     end       the program promises next to nothing
 //
 // Each dispatch that is taken has less merit than the one before, so that nothing swings.
@@ -34,8 +33,9 @@ constexpr double nothing = 1e-6;  // MW
 
 double sum(const std::vector<double>& values) { return std::ranges::fold_left(values, 0.0, std::plus()); }
 
-/// An MVA of overload costs more than the least effective unit that takes part has to give for it, as relief of one
-/// branch may load another: as much as that, 1 of 150 safe dispatches is missed, with five times as much 1 of 1,000.
+/// An MVA of overload costs more than the least effective unit that takes part gives for it, as relief of one branch
+/// may load another. At once that much 1 of 150 safe dispatches is missed; at five times grids that nobody can save
+/// give up a tenth more, for next to nothing.
 Costs find_costs(const CurtailmentStudy& study) {
   constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
   constexpr double price = 3.0;
@@ -180,10 +180,9 @@ class Curtailment {
       const double present = costs_.of_redispatch(best_->p - start_.p) + sum(overloads);
       const double promised = present - plan->merit;
       const bool frees_branch = plan->n_overloads < overloads.size();
-      if (!(promised > (frees_branch ? 0.0 : worthwhile * present) + nothing)) return;
-
       const double step = arma::abs(plan->p - best_->p).max();
-      if (!(step > nothing)) return;
+      if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present))) return;
+
       auto next = look(plan->p);
       if (is_stopped_) return;
       if (next && merit(*best_) - merit(*next) > fair_share * promised) {
