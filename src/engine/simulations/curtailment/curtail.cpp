@@ -185,7 +185,8 @@ class Curtailment {
 
       auto next = look(plan->p);
       if (is_stopped_) return;
-      if (next && merit(*best_) - merit(*next) > fair_share * promised) {
+      const bool is_as_safe = next && (is_unsafe() || next->findings.is_safe());
+      if (is_as_safe && merit(*best_) - merit(*next) > fair_share * promised) {
         region = std::max(region, 2.0 * step);
         best_ = std::move(next);
         flows = best_->findings.congestions;
