@@ -33,12 +33,12 @@ constexpr double nothing = 1e-6;  // MW
 
 double sum(const std::vector<double>& values) { return std::ranges::fold_left(values, 0.0, std::plus()); }
 
-/// An MVA of overload costs more than the least effective unit that takes part gives for it, as relief of one branch
-/// may load another. At once that much 1 of 150 safe dispatches is missed; at five times grids that nobody can save
-/// give up a tenth more, for next to nothing.
+/// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
+/// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
+/// much give up a tenth more power for next to nothing.
 Costs find_costs(const CurtailmentStudy& study) {
   constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
-  constexpr double price = 3.0;
+  constexpr double price = 1.5;
   constexpr double least_effect = 1e-3;
   Costs costs{.lowered = arma::vec(study.roles.size()),
               .overload = price / std::max(study.options.ptdf_threshold, least_effect)};
