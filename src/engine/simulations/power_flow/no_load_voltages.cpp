@@ -156,12 +156,14 @@ std::optional<arma::cx_vec> voltages_at_linear_angles(const IslandProblem& probl
   return start;
 }
 
-// Loads are open at every start, and large ones hide what a small transformer leaves: the sum shows it.
+// Without load all powers are open, and large ones hide what a small transformer leaves: the sum shows it. Whoever
+// leaves less than half of them comes from a solution nearby, and needs no other start beside it.
 Start find_start(const IslandProblem& problem, arma::cx_vec V) {
   const Mismatch given = ac_mismatch(problem, V);
+  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
+  if (!has_collapsed && given.total < 0.5 * arma::accu(arma::abs(problem.S))) return {std::move(V), given.error};
   arma::cx_vec without_load = no_load_voltages(problem, V);
   const Mismatch there = ac_mismatch(problem, without_load);
-  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
   return has_collapsed || there.total < given.total ? Start{std::move(without_load), there.error}
                                                     : Start{std::move(V), given.error};
 }
