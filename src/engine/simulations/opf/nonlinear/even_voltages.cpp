@@ -4,7 +4,8 @@
 //
 //     ln Vm - ln m + sum(|ys| (ln Vm - ln Vm_j - ln ratio)) = 0
 //
-// What is left to drive power at a bus is ln Vm - ln m, however strong its branches are.
+// What is left to drive power at a bus is ln Vm - ln m, however strong its branches are. Where all middles are alike,
+// nothing is worth that.
 
 #include "engine/simulations/opf/nonlinear/even_voltages.hpp"
 
@@ -18,9 +19,11 @@ namespace zelk {
 
 void even_out_voltages(OpfModel& model) {
   constexpr double held = 1e9;  // the weight of a given voltage
+  constexpr double alike = 1e-9;
   const BusData& buses = model.island->bus_data;
   const PassiveBranchData& branches = model.island->passive_branch_data;
   arma::vec& Vm = model.start.Vm;
+  if (Vm.max() - Vm.min() < alike) return;
   arma::vec drawn = arma::log(Vm);
   SparseAssembly weights;
   weights.restart(Vm.n_elem, Vm.n_elem);
