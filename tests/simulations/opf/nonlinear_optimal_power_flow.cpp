@@ -116,6 +116,17 @@ TEST_CASE("units that can't do less or more than the loads take are named") {
   }
 }
 
+TEST_CASE("where nothing delivers the reactive power of a load behind an HVDC line, its bus is named") {
+  MultiCircuit grid = two_units();
+  const auto village = add_bus(grid, {.name = "village"});
+  add_load(grid, {.bus = village, .P = 10.0, .Q = 4.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = village, .rate = 40.0});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  CHECK(results.converged[0] == 0);
+  CHECK(mentions(results.logger, "the reactive power of bus village"));
+  CHECK(mentions(results.logger, "4 MVA"));
+}
+
 TEST_CASE("a unit keeps to its capability curve at the power that is found, or is named") {
   // The cheap unit delivers all, and as much reactive power as it may: the other one's has to cross the valley.
   struct Case {

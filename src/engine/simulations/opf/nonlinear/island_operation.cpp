@@ -155,12 +155,26 @@ void tell_units(const OpfModel& model, Logger& logger) {
       std::format("{:.6g} MW", arma::accu(power)), std::format("{:.6g} MW", load), "Generator");
 }
 
-void tell_failure(const NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
+/// Where no limit is to blame, the largest power that is still open says where to look: reactive power behind an HVDC
+/// line, for one, may have nothing that delivers it.
+void tell_imbalance(NonlinearOpfProblem& problem, const arma::vec& x, Logger& logger) {
+  constexpr double noise = 1e-3;  // per unit
+  NlpFunctionValues values;
+  problem.evaluate(x, values);
+  const arma::vec left = arma::abs(values.g.head(problem.model().n_balances));
+  const arma::uword worst = left.index_max();
+  if (!(left[worst] > noise)) return;
+  logger.add_error("What stays open: " + problem.equality_name(worst), "",
+                   std::format("{:.4g} MVA", problem.model().island->Sbase * left[worst]));
+}
+
+void tell_failure(NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
   constexpr std::size_t most = 10;
   constexpr double noise = 0.01;  // of the largest breach
   logger.add_error("The problem does not have an optimal solution", problem.model().island->bus_data.names[0],
                    result.failure, "", "Bus");
   tell_units(problem.model(), logger);
+  if (result.breaches.is_empty()) tell_imbalance(problem, result.x, logger);
   std::set<std::string> told;  // the two ends of a branch have one name
   for (const arma::uword k : arma::uvec(arma::sort_index(result.breaches, "descend"))) {
     if (told.size() == most || result.breaches[k] < noise * result.breaches.max()) break;
