@@ -100,17 +100,19 @@ Solved solve_with_exact_currents(NonlinearOpfProblem& problem, const IpsSettings
   OpfModel model = problem.model();
   model.has_exact_currents = true;
   auto exact = std::make_unique<NonlinearOpfProblem>(std::move(model));
-  const auto solve_from = [&](const arma::vec& start) {
+  const auto solve_from = [&](const arma::vec& start, bool is_near) {
     exact->start_at(problem.point_at(start));
-    PersistentResult result = solve_persistently(*exact, settings, exact->start());
+    IpsSettings warm = settings;
+    warm.warm_start = is_near;
+    PersistentResult result = solve_persistently(*exact, warm, exact->start());
     result.breaches.reset();  // the limits don't clash: all of them hold at x
     return result;
   };
-  PersistentResult result = solve_from(x);
+  PersistentResult result = solve_from(x, false);
   if (!result.converged) {
     problem.charge_currents(any_price);
     const PersistentResult idle = solve_persistently(problem, settings, x);
-    if (idle.converged) result = solve_from(idle.x);
+    if (idle.converged) result = solve_from(idle.x, true);
   }
   return {std::move(exact), std::move(result)};
 }
