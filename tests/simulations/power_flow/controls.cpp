@@ -407,7 +407,7 @@ TEST_CASE("a machine too weak for a voltage that it regulates from afar ends at 
 
 TEST_CASE("a start too far from the solution is mended by the angles of the linear power flow") {
   MultiCircuit grid = chain(2);
-  add_generator(grid, {.bus = grid.buses[1], .P = -950.0});
+  add_generator(grid, {.bus = grid.buses[1], .P = -970.0});
   PowerFlowOptions options;
   options.max_iter = 2;
   const auto results = run(grid, options);
