@@ -11,7 +11,7 @@ void finish_power_flow_results(NumericPowerFlowResults& results, const Numerical
   results.V = V;
 
   // Ybus holds the shunts; what leaves the bus through its branches is the rest.
-  const arma::cx_vec shunts = arma::conj(admittances.Yshunt_bus) % arma::square(arma::abs(V));
+  const arma::cx_vec shunts = arma::conj(admittances.Yshunt_bus) % arma::real(V % arma::conj(V));
   results.Scalc = (compute_power(admittances.Ybus, V) - shunts) * Sbase;
 
   const arma::cx_vec Vf = V(admittances.F);

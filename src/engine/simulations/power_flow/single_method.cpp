@@ -67,17 +67,21 @@ class IterativeSolver {
 
   SolverOutcome run(Solver& solver, arma::cx_vec& V, const SolverSettings& settings) {
     const auto solve = [&](auto& formulation) {
-      formulation.restart(V);
       const SolverOutcome outcome = solver(formulation, settings, log_);
       V = formulation.V();
       return outcome;
     };
     if (with_devices_) {
+      with_devices_->restart(V);
       const SolverOutcome outcome = solve(*with_devices_);
       if (outcome.converged) with_devices_->store();  // a lost state may hold numbers that drown all others
       return outcome;
     }
-    if (!formulation_) formulation_.emplace(problem_, V);
+    if (formulation_) {
+      formulation_->restart(V);
+    } else {
+      formulation_.emplace(problem_, V);
+    }
     if (settings.verbose > 1) arma::cx_mat(problem_.admittances->Ybus).print("Ybus:");
     return solve(*formulation_);
   }

@@ -14,17 +14,28 @@
 //     dy      <- dy + (s_i·dy / s_i·s_i) s_(i+1)     for all steps but the last, s
 //     s_next   = dy / (1 - s·dy / s·s)
 
+#include <cmath>
+
 #include "engine/simulations/power_flow/numerical_methods/solver_loop.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace zelk {
+
+namespace {
+
+/// The norm that BLAS has guards against numbers that no step holds, which takes several times as long.
+double length(const arma::vec& v) { return std::sqrt(arma::dot(v, v)); }
+
+/// How much of dy points along s.
+double part_along(const arma::vec& s, const arma::vec& dy) { return arma::dot(s, dy) / arma::dot(s, s); }
+
+}  // namespace
 
 SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSettings& settings, Logger& logger) {
   constexpr double smallest_mu = 1e-4;
   constexpr double small_part = 0.2;
   SolverLoop loop(formulation, settings, logger, "Newton-Raphson");
   SparseLu<double> lu;
-  const auto along = [](const arma::vec& s, const arma::vec& dy) { return arma::dot(s, dy) / arma::dot(s, s); };
   return loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
     if (!lu.factorise(J)) return loop.give_up("Jacobian is singular");
     const arma::vec dx = lu.solve(-at.fx);
@@ -33,21 +44,21 @@ SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSet
     Point trial = loop.point_at(at.x + mu * dx);
     if (trial.error <= balanced) return trial;
     arma::vec dy = lu.solve(-trial.fx);
-    while (!(trial.error < at.error) && !(arma::norm(dy) <= (1.0 - mu / 4.0) * arma::norm(dx))) {
+    while (!(trial.error < at.error) && !(length(dy) <= (1.0 - mu / 4.0) * length(dx))) {
       mu /= 4.0;
       if (!(mu > smallest_mu)) return loop.give_up("steps lead nowhere");
       trial = loop.point_at(at.x + mu * dx);
       dy = lu.solve(-trial.fx);
     }
     std::vector<arma::vec> steps{mu * dx};
-    while (arma::norm(dy) < small_part * arma::norm(steps.back())) {
-      steps.push_back(dy / (1.0 - along(steps.back(), dy)));
+    while (length(dy) < small_part * length(steps.back())) {
+      steps.push_back(dy / (1.0 - part_along(steps.back(), dy)));
       Point next = loop.point_at(trial.x + steps.back());
       if (!(next.error < trial.error)) break;
       trial = std::move(next);
       if (trial.error <= balanced) break;
       dy = lu.solve(-trial.fx);
-      for (std::size_t i = 0; i + 1 < steps.size(); ++i) dy += along(steps[i], dy) * steps[i + 1];
+      for (std::size_t i = 0; i + 1 < steps.size(); ++i) dy += part_along(steps[i], dy) * steps[i + 1];
     }
     return trial;
   });
