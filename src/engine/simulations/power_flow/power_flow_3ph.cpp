@@ -5,6 +5,7 @@
 #include <format>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
@@ -195,6 +196,7 @@ arma::uvec conductors_of(const arma::uvec& elements) {
 NumericPowerFlowResults multi_island_pf_nc_3ph(const NumericalCircuit& nc, const PowerFlowOptions& options) {
   NumericPowerFlowResults results = empty_results_3ph(nc);
   results.tic();
+  const SingleThreadedBlas blas;
   Logger logger;
   if (is_complete(nc, logger)) {
     bool is_live = false;

@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "engine/simulations/power_flow/formulations/power.hpp"
+
 namespace zelk {
 
 namespace {
@@ -62,7 +64,7 @@ arma::cx_vec PfBasicFormulation3Ph::voltages_at(const arma::vec& x) const {
 void PfBasicFormulation3Ph::set_x(const arma::vec& x) { V_ = voltages_at(x); }
 
 arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
-  arma::cx_vec I = circuit_.Y * V;
+  arma::cx_vec I = compute_currents(circuit_.Y, V);
   for (const PhaseLoad& load : circuit_.loads) {
     const Complex current = load_current(load, voltage_across(load, V)).I;
     I[load.from] += current;
@@ -71,19 +73,23 @@ arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
   return I;
 }
 
-/// w
-Complex PfBasicFormulation3Ph::factor(arma::uword node, const arma::cx_vec& V) const {
-  return circuit_.is_phase(node) ? V[node] / std::abs(V[node]) : 1.0;
+arma::cx_vec PfBasicFormulation3Ph::w_at(const arma::cx_vec& V) const {
+  arma::cx_vec w(V.n_elem, arma::fill::ones);
+  for (const auto node : circuit_.free) {
+    if (circuit_.is_phase(node)) w[node] = V[node] / std::abs(V[node]);
+  }
+  return w;
 }
 
 arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
   const std::size_t n = circuit_.free.n_elem;
   const arma::cx_vec V = voltages_at(x);
   const arma::cx_vec I = currents_at(V);
+  const arma::cx_vec w = w_at(V);
   arma::vec f(2 * n);
   for (std::size_t i = 0; i < n; ++i) {
     const arma::uword node = circuit_.free[i];
-    const Complex F = factor(node, V) * std::conj(I[node]);
+    const Complex F = plain_product(w[node], std::conj(I[node]));
     f[i] = F.real();
     f[n + i] = F.imag();
   }
@@ -93,8 +99,7 @@ arma::vec PfBasicFormulation3Ph::compute_fx(const arma::vec& x) const {
 /// Adds what a change of V at the node `column` does to F at the node `row` through the current there:
 /// dI = by_V dV + by_conj_V conj(dV).
 void PfBasicFormulation3Ph::add_derivative(arma::uword row, arma::uword column, Complex by_V, Complex by_conj_V) {
-  const Complex w = factor(row, V_);
-  add_change(row, column, w * std::conj(by_conj_V), w * std::conj(by_V));
+  add_change(row, column, plain_product(w_[row], std::conj(by_conj_V)), plain_product(w_[row], std::conj(by_V)));
 }
 
 /// dF = by_V dV + by_conj_V conj(dV)
@@ -104,10 +109,10 @@ void PfBasicFormulation3Ph::add_change(arma::uword row, arma::uword column, Comp
   if (i < 0 || k < 0) return;
   const auto n = static_cast<arma::sword>(circuit_.free.n_elem);
   const Complex V = V_[column];
-  const std::array<Complex, 2> dV = circuit_.is_phase(column) ? std::array{Complex(0.0, 1.0) * V, V / std::abs(V)}
+  const std::array<Complex, 2> dV = circuit_.is_phase(column) ? std::array{Complex(-V.imag(), V.real()), w_[column]}
                                                               : std::array{Complex(1.0), Complex(0.0, 1.0)};
   for (const arma::sword half : {0, 1}) {
-    const Complex dF = by_V * dV[half] + by_conj_V * std::conj(dV[half]);
+    const Complex dF = plain_product(by_V, dV[half]) + plain_product(by_conj_V, std::conj(dV[half]));
     J_.add(i, half * n + k, dF.real());
     J_.add(n + i, half * n + k, dF.imag());
   }
@@ -115,6 +120,7 @@ void PfBasicFormulation3Ph::add_change(arma::uword row, arma::uword column, Comp
 
 const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   const arma::cx_vec I = currents_at(V_);
+  w_ = w_at(V_);
   J_.begin();
   for (arma::uword column = 0; column < circuit_.Y.n_cols; ++column) {
     for (auto entry = circuit_.Y.col_ptrs[column]; entry < circuit_.Y.col_ptrs[column + 1]; ++entry) {
@@ -132,9 +138,8 @@ const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
   // dF = dw conj(I) beside it
   for (const auto node : circuit_.free) {
     if (!circuit_.is_phase(node)) continue;
-    const Complex w = factor(node, V_);
     const Complex by_V = std::conj(I[node]) / (2.0 * std::abs(V_[node]));
-    add_change(node, node, by_V, -by_V * w * w);
+    add_change(node, node, by_V, -by_V * w_[node] * w_[node]);
   }
   return J_.end();
 }

@@ -35,12 +35,13 @@ class PfBasicFormulation3Ph : public PfFormulationTemplate {
  private:
   arma::cx_vec voltages_at(const arma::vec& x) const;
   arma::cx_vec currents_at(const arma::cx_vec& V) const;
-  std::complex<double> factor(arma::uword node, const arma::cx_vec& V) const;
+  arma::cx_vec w_at(const arma::cx_vec& V) const;
   void add_derivative(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
   void add_change(arma::uword row, arma::uword column, std::complex<double> by_V, std::complex<double> by_conj_V);
 
   const PhaseCircuit& circuit_;
   arma::cx_vec V_;
+  arma::cx_vec w_;                     // where J was computed last
   std::vector<arma::sword> position_;  // of each node among the free ones, -1: none
   SparseAssembly J_;
 };
