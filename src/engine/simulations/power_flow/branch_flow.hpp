@@ -7,9 +7,10 @@
 namespace zelk {
 
 /// What the rating of a branch limits: the power at the end that carries more, positive from -> to. `Sf` and `St` enter
-/// the branch at its ends.
+/// the branch at its ends. Where they are equal, rounding doesn't decide whose active power it is: the from end counts.
 inline std::complex<double> flow_at_stronger_end(std::complex<double> Sf, std::complex<double> St) {
-  return std::abs(Sf) >= std::abs(St) ? Sf : -St;
+  constexpr double rounding = 1e-9;
+  return std::abs(St) > (1.0 + rounding) * std::abs(Sf) ? -St : Sf;
 }
 
 /// The same for a branch of a power flow (MVA).
