@@ -50,7 +50,8 @@ Answer solve(const HighsLp& lp, int threads = 1) {
   const HighsModelStatus status = run_highs(highs);
   CHECK(highs.getOptions().presolve == kHighsChooseString);
   CHECK_FALSE(highs.getOptions().solve_relaxation);
-  return {status, highs.getInfo().objective_function_value};
+  const bool has_answer = status == HighsModelStatus::kOptimal;
+  return {status, has_answer ? highs.getLp().objectiveValue(highs.getSolution().col_value) : 0.0};
 }
 
 constexpr double infinity = 1e20;
@@ -150,6 +151,22 @@ TEST_CASE("integers that no row mentions take their best bound") {
   CHECK(solve(model.lp).objective == doctest::Approx(-3));
   model.row(1, {0}, 2);
   CHECK(solve(model.lp).status == HighsModelStatus::kInfeasible);
+}
+
+TEST_CASE("rounding errors of large terms neither end the process nor change the answer") {
+  SmallModel model;
+  model.column(-1, -1, 1e9, HighsVarType::kInteger);
+  model.column(0, 0, 1e9);
+  model.column(0, 0, 1, HighsVarType::kInteger);
+  model.row(-1e6, {1, 4.703, -999999}, -1e6);
+  model.row(6.8, {-5.319, -1e-8, 12.436}, infinity);
+  CHECK(solve(model.lp).objective == doctest::Approx(1));
+
+  SmallModel equation;
+  equation.column(1, 2.1, 1e9, HighsVarType::kInteger);
+  equation.row(7.0007, {1.0001}, 7.0007);
+  equation.row(-infinity, {-2.07e7}, -1.448e8);
+  CHECK(solve(equation.lp).objective == doctest::Approx(7));
 }
 
 TEST_CASE("an unbounded model that presolve calls infeasible is unbounded") {

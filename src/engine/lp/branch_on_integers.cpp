@@ -10,11 +10,9 @@ namespace {
 
 class Search {
  public:
-  explicit Search(const Highs& highs)
-      : sign_(highs.getLp().sense_ == ObjSense::kMinimize ? 1.0 : -1.0),
-        least_(sign_ * highs.getInfo().objective_function_value),
-        gap_(highs.getOptions().mip_rel_gap),
-        iterations_left_(std::max<HighsInt>(1000, highs.getInfo().simplex_iteration_count)) {
+  /// For answers that cost less than `least`, as it counts when it is to be minimised.
+  Search(const Highs& highs, double least, HighsInt iterations)
+      : sign_(sign_of(highs)), least_(least), gap_(highs.getOptions().mip_rel_gap), iterations_left_(iterations) {
     HighsLp lp = highs.getLp();
     for (HighsInt column = 0; column < lp.num_col_; ++column) {
       if (lp.integrality_[column] != HighsVarType::kContinuous) integers_.push_back(column);
@@ -26,15 +24,24 @@ class Search {
     model_.passModel(std::move(lp));
   }
 
+  static double sign_of(const Highs& highs) { return highs.getLp().sense_ == ObjSense::kMinimize ? 1.0 : -1.0; }
+
   std::optional<HighsSolution> run() {
     branch();
     return cheapest_;
   }
 
+  /// Whether it has seen to the end.
+  bool is_complete() const { return is_complete_; }
+
  private:
   void branch() {
     check_interrupt();
-    if (model_.run() != HighsStatus::kOk || model_.getModelStatus() != HighsModelStatus::kOptimal) return;
+    model_.run();
+    if (model_.getModelStatus() != HighsModelStatus::kOptimal) {
+      is_complete_ &= model_.getModelStatus() == HighsModelStatus::kInfeasible;
+      return;
+    }
     const HighsInfo& info = model_.getInfo();
     iterations_left_ -= std::max<HighsInt>(1, info.simplex_iteration_count);
     const double cost = sign_ * info.objective_function_value;
@@ -51,7 +58,10 @@ class Search {
     const double upper = model_.getLp().col_upper_[column];
     const bool is_nearer_below = value - std::floor(value) < 0.5;
     for (const bool below : {is_nearer_below, !is_nearer_below}) {
-      if (iterations_left_ <= 0) break;
+      if (iterations_left_ <= 0) {
+        is_complete_ = false;
+        break;
+      }
       model_.changeColBounds(column, below ? lower : std::ceil(value), below ? std::floor(value) : upper);
       branch();
     }
@@ -80,10 +90,25 @@ class Search {
   double gap_;
   HighsInt iterations_left_;
   std::optional<HighsSolution> cheapest_;
+  bool is_complete_ = true;
 };
 
 }  // namespace
 
-std::optional<HighsSolution> find_cheaper_answer(const Highs& highs) { return Search(highs).run(); }
+std::optional<HighsSolution> find_cheaper_answer(const Highs& highs) {
+  const HighsInfo& info = highs.getInfo();
+  const double least = Search::sign_of(highs) * info.objective_function_value;
+  return Search(highs, least, std::max<HighsInt>(1000, info.simplex_iteration_count)).run();
+}
+
+HighsModelStatus branch_on_integers(Highs& highs) {
+  constexpr HighsInt most_iterations = 20000;
+  Search search(highs, kHighsInf, most_iterations);
+  const auto answer = search.run();
+  if (!search.is_complete()) return HighsModelStatus::kIterationLimit;
+  if (!answer) return HighsModelStatus::kInfeasible;
+  highs.setSolution(*answer);
+  return HighsModelStatus::kOptimal;
+}
 
 }  // namespace zelk

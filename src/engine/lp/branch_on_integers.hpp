@@ -13,4 +13,7 @@ namespace zelk {
 /// the solve that it checks.
 std::optional<HighsSolution> find_cheaper_answer(const Highs& highs);
 
+/// Solves a model with integers that is not unbounded by the same search alone, and leaves the answer in `highs`.
+HighsModelStatus branch_on_integers(Highs& highs);
+
 }  // namespace zelk

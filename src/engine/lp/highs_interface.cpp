@@ -222,7 +222,7 @@ std::string message(const LpResult& result) {
 
 void set_values(LpResult& result, const Highs& highs) {
   const HighsSolution& solution = highs.getSolution();
-  result.objective = highs.getInfo().objective_function_value;
+  result.objective = highs.getLp().objectiveValue(solution.col_value);
   result.col_primal = solution.col_value;
   result.row_primal = solution.row_value;
   if (!solution.dual_valid) return;

@@ -9,12 +9,12 @@
 
 #include "engine/core/interrupt.hpp"
 #include "engine/lp/branch_on_integers.hpp"
+#include "engine/lp/smaller_model.hpp"
 
 namespace zelk {
 namespace {
 
 constexpr double integer_tolerance = 1e-6;
-constexpr double far = 1e9;  // sums of such numbers have rounding errors as large as HiGHS's tolerance
 constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 bool presolve_errs_with_integers(const Highs& highs) { return highs.versionMajor() == 1 && highs.versionMinor() < 15; }
@@ -132,28 +132,44 @@ HighsStatus run_without_presolve(Highs& highs) {
   return status;
 }
 
-/// With integers, HiGHS ends the process when rounding errors of a row exceed its tolerance, as those of far bounds do.
-void drop_far_bounds(Highs& highs) {
-  const HighsLp& lp = highs.getLp();
+/// Whether a term can get so large that HiGHS may end the process: with integers it does when the rounding errors of a
+/// row, which it scales by the least coefficient, exceed its tolerance.
+bool has_large_terms(const HighsLp& lp) {
+  constexpr double large = 1e9;
+  const HighsSparseMatrix& matrix = lp.a_matrix_;
+  std::vector<double> least(lp.num_row_, 1.0);
+  std::vector<double> greatest(lp.num_row_);
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const double lower = lp.col_lower_[column] < -far ? -kHighsInf : lp.col_lower_[column];
-    const double upper = lp.col_upper_[column] > far ? kHighsInf : lp.col_upper_[column];
-    if (lower != lp.col_lower_[column] || upper != lp.col_upper_[column]) highs.changeColBounds(column, lower, upper);
+    double size = 1.0;
+    for (const double bound : {lp.col_lower_[column], lp.col_upper_[column]}) {
+      if (std::isfinite(bound)) size = std::max(size, std::abs(bound));
+    }
+    if (std::abs(lp.col_cost_[column]) * size > large) return true;
+    for (HighsInt e = matrix.start_[column]; e < matrix.start_[column + 1]; ++e) {
+      const HighsInt row = matrix.index_[e];
+      const double coefficient = std::abs(matrix.value_[e]);
+      least[row] = std::min(least[row], coefficient);
+      greatest[row] = std::max(greatest[row], coefficient * size);
+    }
   }
+  return !std::ranges::equal(greatest, least, [](double term, double unit) { return term <= large * unit; });
 }
 
-/// Where only far bounds end a model, its answer stands there, and the relaxation finds it unless it is a fraction.
-HighsModelStatus run_to_far_bounds(Highs& highs) {
-  highs.setOptionValue("solve_relaxation", true);
-  run_without_presolve(highs);
-  highs.setOptionValue("solve_relaxation", false);
-  const HighsLp& lp = highs.getLp();
-  for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const double value = highs.getSolution().col_value[column];
-    const bool is_integer = std::abs(value - std::round(value)) <= integer_tolerance;
-    if (lp.integrality_[column] == HighsVarType::kInteger && !is_integer) return HighsModelStatus::kNotset;
-  }
-  return highs.getModelStatus();
+/// Most of such terms come from bounds that mean none, and are gone once other rows have had their say.
+HighsModelStatus run_with_large_terms(Highs& highs) {
+  const auto smaller = make_smaller(highs.getLp());
+  if (!smaller) return HighsModelStatus::kInfeasible;
+  Highs rest;
+  rest.passOptions(highs.getOptions());
+  rest.passModel(smaller->lp);
+  rest.changeObjectiveOffset(0.0);  // the gap that is left is one of the rest
+  HighsModelStatus status = HighsModelStatus::kOptimal;
+  if (!smaller->columns.empty()) status = has_large_terms(rest.getLp()) ? branch_on_integers(rest) : run_highs(rest);
+  if (status != HighsModelStatus::kOptimal) return status;
+  HighsSolution solution;
+  solution.col_value = smaller->whole(rest.getSolution().col_value);
+  highs.setSolution(solution);
+  return status;
 }
 
 /// Branching may never end, or end the process, where integers without bounds fit nowhere. Presolve tells: it errs with
@@ -213,12 +229,7 @@ HighsModelStatus run_highs(Highs& highs) {
   if (needs_care) round_integer_bounds(highs);
   if (improves_without_end(highs)) return unbounded_status(highs);
   if (needs_care) {
-    const HighsLp given = highs.getLp();
-    drop_far_bounds(highs);
-    if (improves_without_end(highs)) {
-      highs.passModel(given);
-      return run_to_far_bounds(highs);
-    }
+    if (has_large_terms(highs.getLp())) return run_with_large_terms(highs);
     if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
   }
   const HighsStatus status = needs_care ? run_with_integers(highs) : highs.run();

@@ -12,8 +12,9 @@ namespace zelk {
 /// Options are as before afterwards. The time limit counts for this run alone, and so does the number of threads. A
 /// user who stops the study ends the run with `Interrupted`.
 ///
-/// The bounds of integer columns are rounded inward, far ones go, and both stay so: HiGHS forgets its answer when a
-/// bound changes. A model with integers must have no row without any bound, at which HiGHS ends the process.
+/// The bounds of integer columns are rounded inward and stay so: HiGHS forgets its answer when a bound changes. A model
+/// with integers must have no row without any bound, at which HiGHS ends the process. Where its terms may get so large
+/// that rounding errors would do so, it is solved without HiGHS's search, and `highs` gets the values alone.
 HighsModelStatus run_highs(Highs& highs);
 
 }  // namespace zelk

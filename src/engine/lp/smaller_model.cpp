@@ -16,16 +16,17 @@ namespace {
 constexpr double row_tolerance = 1e-6;
 constexpr double row_noise = 1e-9;
 
-/// A sum of which some terms may be infinite.
+/// A sum of which some terms may be infinite, or so large that the others would drown in its rounding errors.
 struct Limit {
   double sum = 0.0;
   int infinite = 0;
 
-  void add(double term) { std::isinf(term) ? ++infinite : sum += term; }
+  static bool is_infinite(double term) { return std::abs(term) > 1e9; }
+  void add(double term) { is_infinite(term) ? ++infinite : sum += term; }
   /// Without one of its terms; `otherwise` where another one is infinite.
   double without(double term, double otherwise) const {
-    if (infinite > (std::isinf(term) ? 1 : 0)) return otherwise;
-    return std::isinf(term) ? sum : sum - term;
+    if (infinite > (is_infinite(term) ? 1 : 0)) return otherwise;
+    return is_infinite(term) ? sum : sum - term;
   }
 };
 
@@ -37,6 +38,9 @@ class Reduction {
 
   std::optional<SmallerModel> run() {
     constexpr int most_passes = 10;
+    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
+      if (lp_.col_lower_[j] > lp_.col_upper_[j]) return {};
+    }
     has_changed_ = true;
     for (int pass = 0; has_changed_ && pass < most_passes; ++pass) {
       has_changed_ = false;
