@@ -144,7 +144,7 @@ bool has_large_terms(const HighsLp& lp) {
     for (const double bound : {lp.col_lower_[column], lp.col_upper_[column]}) {
       if (std::isfinite(bound)) size = std::max(size, std::abs(bound));
     }
-    if (std::abs(lp.col_cost_[column]) * size > large) return true;
+    if (size > large) return true;
     for (HighsInt e = matrix.start_[column]; e < matrix.start_[column + 1]; ++e) {
       const HighsInt row = matrix.index_[e];
       const double coefficient = std::abs(matrix.value_[e]);

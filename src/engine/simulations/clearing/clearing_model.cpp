@@ -21,9 +21,9 @@ namespace {
 /// Whether the solver found an optimum, and how long it took.
 bool solve(Highs& solver, double& seconds) {
   const auto start = std::chrono::steady_clock::now();
-  run_highs(solver);
+  const HighsModelStatus status = run_highs(solver);
   seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  return solver.getModelStatus() == HighsModelStatus::kOptimal;
+  return status == HighsModelStatus::kOptimal;
 }
 
 }  // namespace
@@ -69,8 +69,8 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   const bool is_cleared = solve(solver_, result.t_milp_s);
   result.status = solver_.modelStatusToString(solver_.getModelStatus());
   if (!is_cleared) return result;
-  result.welfare = program_.value_scale * solver_.getInfo().objective_function_value;
   last_solution_ = solver_.getSolution().col_value;
+  result.welfare = program_.value_scale * lp.objectiveValue(last_solution_);
 
   for (std::size_t j = 0; j < lp.integrality_.size(); ++j) {
     if (lp.integrality_[j] != HighsVarType::kInteger) continue;
