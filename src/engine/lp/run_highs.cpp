@@ -133,26 +133,30 @@ HighsStatus run_without_presolve(Highs& highs) {
 }
 
 /// Whether a term can get so large that HiGHS may end the process: with integers it does when the rounding errors of a
-/// row, which it scales by the least coefficient, exceed its tolerance.
+/// row exceed its tolerance. It scales a row by the greatest coefficient of its continuous columns.
 bool has_large_terms(const HighsLp& lp) {
-  constexpr double large = 1e9;
+  constexpr double large = 1e8;
+  constexpr double unlimited = 1e4;  // how far columns without bounds go, at least, before others limit them
   const HighsSparseMatrix& matrix = lp.a_matrix_;
-  std::vector<double> least(lp.num_row_, 1.0);
+  std::vector<double> scale(lp.num_row_);
   std::vector<double> greatest(lp.num_row_);
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
     double size = 1.0;
     for (const double bound : {lp.col_lower_[column], lp.col_upper_[column]}) {
-      if (std::isfinite(bound)) size = std::max(size, std::abs(bound));
+      size = std::max(size, std::isfinite(bound) ? std::abs(bound) : unlimited);
     }
     if (size > large) return true;
+    const bool is_continuous = lp.integrality_[column] == HighsVarType::kContinuous;
     for (HighsInt e = matrix.start_[column]; e < matrix.start_[column + 1]; ++e) {
       const HighsInt row = matrix.index_[e];
       const double coefficient = std::abs(matrix.value_[e]);
-      least[row] = std::min(least[row], coefficient);
+      if (is_continuous) scale[row] = std::max(scale[row], coefficient);
       greatest[row] = std::max(greatest[row], coefficient * size);
     }
   }
-  return !std::ranges::equal(greatest, least, [](double term, double unit) { return term <= large * unit; });
+  return !std::ranges::equal(greatest, scale, [](double term, double unit) {
+    return term <= large * (unit > 0.0 ? std::min(unit, 1.0) : 1.0);
+  });
 }
 
 /// Most of such terms come from bounds that mean none, and are gone once other rows have had their say.
