@@ -14,7 +14,8 @@ namespace zelk {
 ///
 /// The bounds of integer columns are rounded inward and stay so: HiGHS forgets its answer when a bound changes. A model
 /// with integers must have no row without any bound, at which HiGHS ends the process. Where its terms may get so large
-/// that rounding errors would do so, it is solved without HiGHS's search, and `highs` gets the values alone.
+/// that rounding errors would do so, it is made smaller or solved by plain branching, and `highs` gets
+/// the values alone.
 HighsModelStatus run_highs(Highs& highs);
 
 }  // namespace zelk
