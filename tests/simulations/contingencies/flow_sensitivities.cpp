@@ -92,13 +92,15 @@ TEST_CASE("Flows follow a little power as their sensitivities say") {
     const arma::uword bus = nc.bus_data.nbus - 1;
     arma::vec little(nc.bus_data.nbus, arma::fill::zeros);
     little[bus] = 0.1;
-    const arma::cx_vec more = solve_with(little, nc, options).Sf;
-    const arma::cx_vec less = solve_with(-little, nc, options).Sf;
+    const NumericPowerFlowResults more = solve_with(little, nc, options);
+    const NumericPowerFlowResults less = solve_with(-little, nc, options);
     const double tolerance = options.distributed_slack ? 5e-3 : 1e-6;  // machines share the change of the losses, too
-    for (arma::uword k = 0; k < more.n_elem; ++k) {
+    for (arma::uword k = 0; k < solved.Sf.n_elem; ++k) {
       CAPTURE(k);
-      const double flow = std::copysign(std::abs(solved.Sf[k]), solved.Sf[k].real());
-      const std::complex<double> change = (more[k] - less[k]) / 0.2 * std::conj(solved.Sf[k]) / flow;
+      const std::complex<double> flow = flow_at_stronger_end(solved, k);
+      const std::complex<double> turn = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
+      const bool is_at_from = flow == solved.Sf[k];
+      const std::complex<double> change = turn * (is_at_from ? more.Sf[k] - less.Sf[k] : less.St[k] - more.St[k]) / 0.2;
       const arma::mat found = sensitivities.of(k);
       CHECK(std::abs(std::complex(found(bus, 0), found(bus, 1)) - change) < tolerance);
     }
@@ -110,7 +112,10 @@ TEST_CASE("A remedial action brings its branch to the rating") {
   int off = 0;
   for (unsigned seed = 0; seed < 60; ++seed) {
     const bool has_all_kinds = seed % 3 == 0;
-    const WindyGrid windy(seed, has_all_kinds);
+    WindyGrid windy(seed, has_all_kinds);
+    if (seed % 4 == 1) {  // cables, whose ends differ
+      for (const auto& line : windy.grid.lines) line->B = 1.0;
+    }
     const PowerFlowOptions options = options_for(seed);
     const std::vector<Relief> reliefs = find_reliefs(windy.grid, options);
     SafetyCheck::for_each_outage(windy.grid, [&](const ContingencyGroup* outage) {

@@ -19,10 +19,13 @@ class FlowSensitivities {
   FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
                     const PowerFlowOptions& options);
 
-  /// Change of what enters a branch at one end, per MW at each bus: along its apparent power, which has the sign of the
-  /// active one, and in a second column across it. All 0 where the branch holds its flow itself, or the grid stands at
-  /// the edge of what it can carry.
-  arma::mat of(arma::uword branch, BranchEnd end = BranchEnd::from);
+  /// Change of the flow on a branch at its stronger end, per MW at each bus: along its apparent power, which has the
+  /// sign of the active one, and in a second column across it. All 0 where the branch holds its flow itself, or the
+  /// grid stands at the edge of what it can carry.
+  arma::mat of(arma::uword branch);
+
+  /// Whether the voltages stay close to where they are when buses shed power (MW).
+  bool stay_close(const arma::vec& shed);
 
  private:
   /// One that answers to the voltages.
@@ -42,7 +45,8 @@ class FlowSensitivities {
   const NumericPowerFlowResults& solved_;
   IslandProblem problem_;
   PfBasicFormulation formulation_;
-  SparseLu<double> lu_;
+  SparseLu<double> lu_;                       // of Jᵀ
+  std::optional<SparseLu<double>> of_steps_;  // of J
   bool is_regular_;
   std::optional<SharedSlack> slack_;
   std::vector<Device> devices_;

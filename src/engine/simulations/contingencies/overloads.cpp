@@ -70,21 +70,12 @@ std::vector<Helper> find_helpers(const OverloadJudge& judge, const OverloadJudge
   return bring_down(std::abs(contingency.flow(branch)), rating, std::move(helpers), judge.srap_max_power);
 }
 
-/// Those that leave the grid with a solution. Where each bus may shed the most that any of them asks for, it may shed
-/// less: one look mostly serves all, and where it doesn't, each half gets its own.
-std::vector<Relief> leave_bearable(std::vector<Relief> reliefs, const OverloadJudge& judge,
-                                   const OverloadJudge::Case& contingency) {
-  if (reliefs.empty() || !contingency.can_shed) return reliefs;
-  arma::vec most(judge.available_power.n_elem, arma::fill::zeros);
-  for (const Relief& relief : reliefs) {
-    for (const Helper& helper : relief.helpers) most(helper.bus) = std::max(most(helper.bus), helper.power);
-  }
-  if (contingency.can_shed(most)) return reliefs;
-  if (reliefs.size() == 1) return {};
-  const auto middle = reliefs.begin() + static_cast<std::ptrdiff_t>(reliefs.size() / 2);
-  std::vector<Relief> borne = leave_bearable({reliefs.begin(), middle}, judge, contingency);
-  std::ranges::move(leave_bearable({middle, reliefs.end()}, judge, contingency), std::back_inserter(borne));
-  return borne;
+/// Whether the grid still has a solution then.
+bool is_bearable(const Relief& relief, const OverloadJudge& judge, const OverloadJudge::Case& contingency) {
+  if (!contingency.can_shed) return true;
+  arma::vec shed(judge.available_power.n_elem, arma::fill::zeros);
+  for (const Helper& helper : relief.helpers) shed(helper.bus) = helper.power;
+  return contingency.can_shed(shed);
 }
 
 }  // namespace
@@ -161,7 +152,8 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
     report.add_entry(std::move(row));
   }
 
-  for (const Relief& relief : leave_bearable(std::move(reliefs), *this, contingency)) {
+  for (const Relief& relief : reliefs) {
+    if (!is_bearable(relief, *this, contingency)) continue;
     ContingencyTableEntry& row = report.entries[relief.row];
     row.solved_by_srap = true;
     row.srap_power = relief.power;

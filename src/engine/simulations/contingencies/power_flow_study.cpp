@@ -66,7 +66,9 @@ class PowerFlowStudy {
                                  .loading = loading,
                                  .sensitivity = sensitivity,
                                  .lost_power = find_lost_srap_power(step_.nc, study_.outages[c]),
-                                 .can_shed = [&](const arma::vec& power) { return rest.can_shed(power, results); }});
+                                 .can_shed = [&](const arma::vec& power) {
+                                   return sensitivities->stay_close(power) || rest.can_shed(power, results);
+                                 }});
   }
 
   const ContingencyStudy& study_;

@@ -210,9 +210,8 @@ void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowRe
       congestion.is_estimate = true;
     } else {
       if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
-      const BranchEnd end = std::abs(results.Sf[m]) >= std::abs(results.St[m]) ? BranchEnd::from : BranchEnd::to;
-      const double P = (end == BranchEnd::from ? results.Sf : results.St)[m].real();
-      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of(m, end).col(0);
+      const double P = flow_at_stronger_end(results, m).real();
+      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of(m).col(0);
       arma::vec slopes(generators.nelm, arma::fill::zeros);
       for (const arma::uword i : arma::uvec(arma::find(share))) slopes[i] = share[i] * of_buses[generators.bus_idx[i]];
       slopes.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
