@@ -828,6 +828,26 @@ TEST_CASE("The log names branches whose overload is cheaper than relief") {
   CHECK(told->device + " " + told->value == "valley@t=0 40.000000 MW");
 }
 
+TEST_CASE("The log names a branch once, at the step that overloads it most") {
+  for (const bool hill_fails : {false, true}) {
+    MultiCircuit grid = one_bus({50.0, 70.0, 60.0});
+    const auto town = grid.buses[0];
+    const auto plant = add_bus(grid, {});
+    add_generator(grid, {.bus = plant, .Pmax = 100.0, .Cost = 10.0, .ramp_up = 20.0});  // which ties the steps
+    const auto valley = add_line(grid, {.bus_from = plant, .bus_to = town, .x = 0.1, .rate = 40.0});
+    valley->name = "valley";
+    valley->cost.fill(20.0);
+    if (hill_fails) {
+      const auto hill = add_line(grid, {.bus_from = plant, .bus_to = town, .x = 0.1, .rate = 100.0});
+      const auto group = add(grid.contingency_groups, "hill");
+      add(grid.contingencies, ContingencyArgs{.device_idtag = hill->idtag, .group = group});
+    }
+    const std::string message = hill_fails ? "A contingency overloads a branch" : "A branch is overloaded";
+    CHECK(warnings(optimal_power_flow(grid, {.consider_contingencies = hill_fails, .ramp_constraints = true})) ==
+          message + "|valley@t=1|30.000000 MW, the most in 3 steps\n");
+  }
+}
+
 TEST_CASE("The log names the loads that are shed in one line for all steps") {
   MultiCircuit grid = one_bus({100.0, 80.0, 60.0});
   const auto unit = add_generator(grid, {.bus = grid.buses[0], .Pmax = 100.0, .Cost = 10.0});

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <format>
+#include <map>
 #include <numeric>
 #include <ranges>
 #include <set>
@@ -14,7 +15,7 @@
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
-#include "engine/devices/load.hpp"
+#include "engine/grid/device_classes.hpp"
 #include "engine/simulations/opf/linear/linear_opf.hpp"
 
 namespace zelk {
@@ -93,6 +94,28 @@ void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& 
   if (count > most_names) names += std::format(" and {} more", count - most_names);
   log.add_warning("Loads are shed: power costs more than their Cost, or can't reach them", names,
                   std::format("{:.6g} MWh", sum));
+}
+
+/// One line for each branch that carries more than its rating: it costs less than to relieve it.
+void report_overloads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
+  constexpr double noise = 1e-3;  // MW
+  std::map<arma::uword, std::vector<std::uint64_t>> overloaded;
+  for (const std::uint64_t t : steps) {
+    const arma::uvec found = arma::find(arma::abs(results.overloads.col(t)) > noise);
+    for (const arma::uword i : found) overloaded[i].push_back(t);
+  }
+  if (overloaded.empty()) return;
+  std::vector<std::string> names;
+  const auto add_names = [&](const auto& branches) {
+    for (const auto& branch : branches) names.push_back(branch->name);
+  };
+  std::apply([&](const auto&... branches) { (add_names(branches), ...); }, grid.branch_lists());
+  for (const auto& [i, when] : overloaded) {
+    const auto excess = [&](std::uint64_t t) { return std::abs(results.overloads(i, t)); };
+    const std::uint64_t t = std::ranges::max(when, {}, excess);
+    log.add_warning("A branch is overloaded", std::format("{}@t={}", names[i], t),
+                    largest_overload(excess(t), when.size()));
+  }
 }
 
 /// Solves the models. With `only_untied` it stops, and returns false, at the first step that something ties to another.
@@ -177,6 +200,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   auto solved = alone.size() > groups.size() ? solve(alone, true) : std::nullopt;
   OptimalPowerFlowResults results = solved ? std::move(*solved) : *solve(groups, false);
   if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(steps, results);
+  report_overloads(grid, results, groups | std::views::join, results.logger);
   report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
   return results;

@@ -7,7 +7,9 @@
 
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 
+#include <algorithm>
 #include <format>
+#include <map>
 
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"
@@ -116,15 +118,25 @@ std::size_t ContingencyLimits::add_broken(const LpResult& solution, const Linear
   return limits_.size() - before;
 }
 
+std::string largest_overload(double power, std::size_t steps) {
+  return std::format("{:f} MW", power) + (steps > 1 ? std::format(", the most in {} steps", steps) : "");
+}
+
 void ContingencyLimits::report(const LpResult& solution, Logger& log) const {
   constexpr double noise = 1e-5;
+  const auto overload = [&](const Limit* limit) {
+    return solution.getPrimal(*limit->pos) + solution.getPrimal(*limit->neg);
+  };
+  std::map<std::pair<std::size_t, std::size_t>, std::vector<const Limit*>> broken;
   for (const Limit& limit : limits_) {
-    const double overload = solution.getPrimal(*limit.pos) + solution.getPrimal(*limit.neg);
-    if (overload <= noise) continue;
-    const Step& step = steps_[limit.t];
-    log.add_warning("A contingency overloads a branch", std::format("{}@t={}", step.names[limit.branch], step.t_idx),
-                    std::format("{:f} MW", overload * step.Sbase), "", "", "",
-                    contingencies_->get_contingency_group_names()[limit.contingency]);
+    if (overload(&limit) > noise) broken[{limit.contingency, limit.branch}].push_back(&limit);
+  }
+  for (const auto& [_, limits] : broken) {
+    const Limit* worst = std::ranges::max(limits, {}, overload);
+    const Step& step = steps_[worst->t];
+    log.add_warning("A contingency overloads a branch", std::format("{}@t={}", step.names[worst->branch], step.t_idx),
+                    largest_overload(overload(worst) * step.Sbase, limits.size()), "", "", "",
+                    contingencies_->get_contingency_group_names()[worst->contingency]);
   }
 }
 

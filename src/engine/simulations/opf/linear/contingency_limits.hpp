@@ -24,7 +24,7 @@ class ContingencyLimits {
   /// Adds the limits that the solution breaks, and returns how many.
   std::size_t add_broken(const LpResult& solution, const LinearOpfVars& vars, LpModel& model, LpExp& objective);
 
-  /// Says which limits stay broken: those whose overload was cheaper than relief.
+  /// Says which limits stay broken, each at its worst step: those whose overload was cheaper than relief.
   void report(const LpResult& solution, Logger& log) const;
 
  private:
@@ -57,5 +57,8 @@ class ContingencyLimits {
   std::vector<Limit> limits_;
   std::set<std::tuple<std::size_t, std::size_t, std::size_t>> has_limit_;
 };
+
+/// What a log says of a branch that is overloaded in so many steps, by most in one of them (MW).
+std::string largest_overload(double power, std::size_t steps);
 
 }  // namespace zelk

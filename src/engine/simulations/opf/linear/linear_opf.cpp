@@ -205,15 +205,6 @@ double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint6
   return hours > 0.0 ? hours : step_hours(time_array, t);
 }
 
-/// Names the branches that carry more than their rating at step `t`: it costs less than to relieve them.
-void report_overloads(const OptimalPowerFlowResults& results, const TextColumn& names, std::uint64_t t, Logger& log) {
-  constexpr double noise = 1e-3;  // MW
-  for (const arma::uword i : arma::uvec(arma::find(arma::abs(results.overloads.col(t)) > noise))) {
-    log.add_warning("A branch is overloaded", std::format("{}@t={}", names[i], t),
-                    std::format("{:f} MW", std::abs(results.overloads(i, t))));
-  }
-}
-
 /// The model of a group while it grows.
 struct GroupModel {
   LpModel model = LpModel();
@@ -221,7 +212,6 @@ struct GroupModel {
   LinearOpfVars vars;
   ContingencyLimits contingencies;
   double Sbase = 1.0;
-  TextColumn branch_names = {};
 
   /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
@@ -262,7 +252,6 @@ bool add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   timing.print(at_step + "compile_s");
   if (!stored) stored = stored_in(nc);
   group.Sbase = nc.Sbase;
-  group.branch_names = nc.passive_branch_data.names;
   LpExp hourly_cost;
   OpfStep step{.t = i,
                .hours = step_hours(grid.time_array, t),
@@ -338,7 +327,6 @@ bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::u
     const std::uint64_t t = time_indices[i];
     read_linear_opf_values(group.vars, result, i, step_hours(grid.time_array, t), associations, group.Sbase, results,
                            t);
-    report_overloads(results, group.branch_names, t, log);
     results.converged[t] = 1;
   }
   const std::uint64_t last = time_indices.back();
