@@ -15,6 +15,7 @@
 
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/core/units.hpp"
@@ -131,13 +132,17 @@ BranchEndPower FlowSensitivities::power_at(arma::uword branch, BranchEnd end) co
 
 /// Slopes by the voltages at buses, in the order of the Jacobian's columns: of the real and of the imaginary part.
 arma::mat FlowSensitivities::in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const {
-  arma::cx_mat slopes(problem_.circuit.bus_data.nbus, 2, arma::fill::zeros);
-  for (const auto& [bus, slope] : by_angle) slopes(bus, 0) += slope;
-  for (const auto& [bus, slope] : by_magnitude) slopes(bus, 1) += slope;
   const PowerFlowRows& rows = formulation_.rows();
-  const arma::cx_mat all =
-      arma::join_cols(slopes.submat(rows.dVa, arma::uvec{0}), slopes.submat(rows.dVm, arma::uvec{1}));
-  return arma::join_rows(arma::real(all), arma::imag(all));
+  arma::mat slopes(rows.dVa.n_elem + rows.dVm.n_elem, 2, arma::fill::zeros);
+  const auto add = [&](const Terms& terms, const arma::uvec& buses, arma::uword first) {
+    for (const auto& [bus, slope] : terms) {
+      const auto place = static_cast<arma::uword>(std::ranges::find(buses, bus) - buses.begin());
+      if (place < buses.n_elem) slopes.row(first + place) += arma::rowvec{slope.real(), slope.imag()};
+    }
+  };
+  add(by_angle, rows.dVa, 0);
+  add(by_magnitude, rows.dVm, rows.dVa.n_elem);
+  return slopes;
 }
 
 arma::mat FlowSensitivities::slopes_of(const BranchEndPower& power, std::complex<double> turn) const {
