@@ -151,22 +151,22 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
 }
 
 /// A slack bus balances the grid, whatever its units have.
-void report_slack_units(const GeneratorData& machines, const char* kind, const Buses& buses, const arma::vec& p,
+void report_slack_units(const GeneratorData& machines, int t, const char* kind, const Buses& buses, const arma::vec& p,
                         const arma::vec& q, Logger& logger) {
   constexpr double noise = 1e-3;  // MVA
   const bool has_reactive_power = buses.options.solver_type != SolverType::DC;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     const arma::sword bus = machines.bus_idx[i];
     if (!machines.active[i] || !buses.are_live(bus) || !buses.is_slack(static_cast<arma::uword>(bus))) continue;
+    const auto name = [&] { return std::format("{}@t={}", machines.names[i], t); };
     if (p[i] > machines.pmax[i] + noise && !buses.options.distributed_slack) {
       logger.add_warning("The slack unit delivers more than it has: distributed_slack shares it among all units",
-                         machines.names[i], std::format("{:.1f} MW", p[i]), std::format("{:.1f} MW", machines.pmax[i]),
-                         kind);
+                         name(), std::format("{:.1f} MW", p[i]), std::format("{:.1f} MW", machines.pmax[i]), kind);
     }
     const bool is_within = q[i] <= machines.qmax[i] + noise && q[i] >= machines.qmin[i] - noise;
     if (is_within || !buses.options.control_q || !has_reactive_power) continue;
-    logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus",
-                       machines.names[i], std::format("{:.1f} MVAr", q[i]),
+    logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus", name(),
+                       std::format("{:.1f} MVAr", q[i]),
                        std::format("{:.1f} to {:.1f} MVAr", machines.qmin[i], machines.qmax[i]), kind);
   }
 }
@@ -191,8 +191,9 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   share_out(arma::imag(buses.missing), buses.reactive);
   keep_limits_beside_grids(circuit.load_data, buses);
   if (results.converged) {
-    report_slack_units(circuit.generator_data, "Generator", buses, results.gen_p, results.gen_q, logger);
-    report_slack_units(circuit.battery_data, "Battery", buses, results.battery_p, results.battery_q, logger);
+    report_slack_units(circuit.generator_data, circuit.t_idx, "Generator", buses, results.gen_p, results.gen_q, logger);
+    report_slack_units(circuit.battery_data, circuit.t_idx, "Battery", buses, results.battery_p, results.battery_q,
+                       logger);
   }
   results.shunt_q = -shunt_q;
   results.Sf_hvdc.set_imag(-q_from);
