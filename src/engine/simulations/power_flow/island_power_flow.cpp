@@ -22,34 +22,34 @@ constexpr double not_solved = 1e20;
 enum class From {
   Voltages,        // the given ones, or those without load
   RestingDevices,  // the same, with the devices where they stand as far as the grid can do without them
-  LinearAngles,    // the voltages without load at the angles of the linear power flow
-  ReactiveLimits,  // the voltages, with machines that deliver all they have and may never reach their set points
+  LinearAngles,    // the voltages without load at the angles of the linear power flow, with machines that deliver all
+                   // they have: where their set points can't be reached, no solution tells who is too weak for them
 };
 
 struct Way {
   SolverType method;
   From from;
+  bool slack_starts_alone = false;
 };
 
 /// Newton's method finds what is near, so that another start does more than another method. Of 6,700 random and public
 /// grids it left 216 unsolved that have a solution: 206 are solved from resting devices, and the holomorphic embedding
-/// follows some remote controls further. Linear angles help where taps turn the voltages around a ring.
+/// follows some remote controls further. Linear angles help where taps turn the voltages around a ring, and a slack
+/// bus that starts alone where losses are large.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_devices) {
   using enum SolverType;
   std::vector<SolverType> methods{options.solver_type};
   if (options.retry_with_other_methods && options.solver_type != NR) methods.push_back(NR);
   std::vector<Way> ways;
-  for (const From from : {From::Voltages, From::RestingDevices, From::LinearAngles, From::ReactiveLimits}) {
-    if (from == From::ReactiveLimits && !options.control_q) continue;
+  for (const From from : {From::Voltages, From::RestingDevices, From::LinearAngles}) {
     for (const SolverType type : methods) {
       const Method& method = method_of(type);
       const bool has_choice = method.needs_start && method.can_solve(has_devices);
       if (from == From::Voltages || has_choice) ways.push_back({type, from});
     }
   }
-  if (options.retry_with_other_methods) {
-    ways.push_back(has_devices ? Way{PowellDogLeg, From::RestingDevices} : Way{HELM, From::Voltages});
-  }
+  const Way last = has_devices ? Way{PowellDogLeg, From::RestingDevices, true} : Way{HELM, From::Voltages, true};
+  if (options.retry_with_other_methods && options.solver_type != last.method) ways.push_back(last);
   return ways;
 }
 
@@ -144,7 +144,8 @@ class Search {
     IslandProblem problem = problem_;
     std::optional<arma::cx_vec> V = V0_;
     if (way.from == From::RestingDevices && !rest(problem.devices.controls)) return;
-    problem.machines_start_at_limits = way.from == From::ReactiveLimits;
+    problem.machines_start_at_limits = way.from == From::LinearAngles;
+    problem.slack_starts_alone = way.slack_starts_alone;
     if (way.from == From::LinearAngles) V = voltages_at_linear_angles(problem, V0_);
     if (V) attempt(way.method, std::move(problem), std::move(*V));
   }

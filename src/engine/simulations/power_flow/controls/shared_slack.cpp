@@ -2,8 +2,9 @@
 // over the part s of it that it has of the installed power:
 //
 //     missing = sum(Re(Scalc - S))      over all buses of the area
-//     S      += s missing
+//     S      += s missing / arrived
 //
+// Whoever delivers more changes the losses, so that only a part of it arrives: the last two solutions tell which.
 // The slack buses, whose power is free, are then left with their own part. Several of them share it as the angles ask.
 // Before the first solution nothing is known of the losses: with Scalc = 0 all share the rest, so that the slack buses
 // needn't deliver it alone.
@@ -11,6 +12,7 @@
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 
@@ -36,24 +38,29 @@ SharedSlack::SharedSlack(const IslandProblem& problem) {
 }
 
 SharedSlack::SharedSlack(IslandProblem& problem, const arma::cx_vec& V) : SharedSlack(problem) {
-  share(problem, arma::abs(V), arma::cx_vec(V.n_elem, arma::fill::zeros), control_noise);
+  if (problem.slack_starts_alone) return;
+  const arma::vec specified = arma::real(injections_at(problem.S, problem.I, problem.Y, arma::abs(V)));
+  for (Area& area : areas_) share(area, -arma::accu(specified(area.buses)), problem);
 }
 
 bool SharedSlack::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  return share(problem, state.Vm, state.Scalc, state.noise);
-}
-
-bool SharedSlack::share(IslandProblem& problem, const arma::vec& Vm, const arma::cx_vec& Scalc, double noise) {
-  const arma::vec open = arma::real(Scalc - injections_at(problem.S, problem.I, problem.Y, Vm));
+  constexpr double most = 2.0;  // other controls act at the same time, so that this is no more than a hint
+  const arma::vec open = arma::real(state.Scalc - injections_at(problem.S, problem.I, problem.Y, state.Vm));
   bool has_changed = false;
   for (Area& area : areas_) {
-    const double missing = arma::accu(open(area.buses));
-    if (std::abs(missing) <= noise) continue;
-    area.shared += missing;
-    problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * missing);
+    const double before = std::exchange(area.missing, arma::accu(open(area.buses)));
+    if (std::abs(area.missing) <= state.noise) continue;
+    const double arrived = area.step != 0.0 ? (before - area.missing) / area.step : 1.0;
+    area.step = area.missing / std::clamp(arrived, 1.0 / most, most);
+    share(area, area.step, problem);
     has_changed = true;
   }
   return has_changed;
+}
+
+void SharedSlack::share(Area& area, double power, IslandProblem& problem) {
+  area.shared += power;
+  problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * power);
 }
 
 void SharedSlack::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {

@@ -12,7 +12,7 @@ class SharedSlack final : public Control {
  public:
   /// For whoever asks for shares alone.
   explicit SharedSlack(const IslandProblem& problem);
-  /// Shares what is missing at these voltages without losses.
+  /// Shares what is missing at these voltages without losses, unless the slack starts alone.
   SharedSlack(IslandProblem& problem, const arma::cx_vec& V);
 
   bool is_empty() const override { return areas_.empty(); }
@@ -31,9 +31,11 @@ class SharedSlack final : public Control {
     arma::vec shares;
     double installed;
     double shared = 0.0;
+    double missing = 0.0;  // at the last solution
+    double step = 0.0;     // what has been shared since
   };
 
-  bool share(IslandProblem& problem, const arma::vec& Vm, const arma::cx_vec& Scalc, double noise);
+  static void share(Area& area, double power, IslandProblem& problem);
 
   std::vector<Area> areas_;
 };

@@ -24,6 +24,7 @@ struct IslandProblem {
   arma::ivec regulated_bus{};  // whose voltage the reactive power of each bus serves, -1: none; empty: its own
   arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
+  bool slack_starts_alone = false;  // with all that a shared slack has to deliver
 };
 
 /// The bus holds the voltage of a negative pole, as if it were earthed there. It is no slack bus that feeds anything.
