@@ -23,7 +23,7 @@ VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
     const BusMode type = problem.indices.types[bus];
     const bool is_held = type == BusMode::PV || type == BusMode::PQV;
     // Where the voltage floats, the support of the machine may be what gives the grid a solution.
-    machine.stretch = is_held ? machine.stretch_at(std::abs(V[bus])) : machine.qmin > 0.0 ? InBand : BelowBand;
+    machine.stretch = is_held ? machine.stretch_at(std::abs(V[bus])) : BelowBand;
     machine.feed(problem, 1.0);
   }
 }
