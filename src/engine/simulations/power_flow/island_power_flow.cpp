@@ -26,6 +26,10 @@ enum class From {
                    // they have: where their set points can't be reached, no solution tells who is too weak for them
 };
 
+const char* text_of(From from) {
+  return from == From::Voltages ? "" : from == From::RestingDevices ? "from resting devices" : "from linear angles";
+}
+
 struct Way {
   SolverType method;
   From from;
@@ -147,10 +151,11 @@ class Search {
     problem.machines_start_at_limits = way.from == From::LinearAngles;
     problem.slack_starts_alone = way.slack_starts_alone;
     if (way.from == From::LinearAngles) V = voltages_at_linear_angles(problem, V0_);
-    if (V) attempt(way.method, std::move(problem), std::move(*V));
+    if (V) attempt(way, std::move(problem), std::move(*V));
   }
 
-  void attempt(SolverType method, IslandProblem problem, arma::cx_vec V) {
+  void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
+    const SolverType method = way.method;
     constexpr double garbage = 0.1;
     NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options_, std::move(V));
     const bool is_asked_for = method == options_.solver_type;
@@ -164,7 +169,8 @@ class Search {
                            (quality == quality_ ? results.norm_f < best_.norm_f : quality > quality_);
     if (!is_better) {
       logger_.add_info("Tried solver but it did not improve the solution", solver_type_to_text(method),
-                       std::format("{:.6g}", results.norm_f), std::format("{:.6g}", best_.norm_f));
+                       std::format("{:.6g}", results.norm_f), std::format("{:.6g}", best_.norm_f), "", "",
+                       text_of(way.from));
       return;
     }
     report_.attempts.push_back({method, results.converged, results.iterations, results.norm_f, results.elapsed});
@@ -173,7 +179,7 @@ class Search {
       quality_ = quality;
     } else {
       logger_.add_info("Tried solution is garbage", solver_type_to_text(method), std::format("{:.6g}", results.norm_f),
-                       "0.1");
+                       "0.1", "", "", text_of(way.from));
     }
   }
 
