@@ -89,6 +89,12 @@ def test_a_droop_never_asks_for_less_than_a_machine_must_deliver(Q, voltage):
     assert abs(results.voltage[0, 1]) == pytest.approx(voltage, abs=1e-3)
 
 
+def test_the_support_of_a_droop_gives_a_grid_its_solution():
+    """The line carries 125 MVAr at most, and 140 are open where the machine begins with what it must deliver."""
+    results = solve(line(0, 1, 0.2), load(1, 0, 150), drooping(1, vset=1.0, Qmin=10, Qmax=100, k_droop=50))
+    assert abs(results.voltage[0, 1]) == pytest.approx(0.8873, abs=1e-4)
+
+
 @pytest.mark.parametrize(
     "Q, b, vmin, vmax, voltage",
     [
@@ -109,6 +115,13 @@ def test_units_share_what_the_slack_bus_alone_could_not_deliver():
     units = unit(0, Snom=100), unit(1, P=100, Snom=1000)
     results = solve(line(0, 1, 0.5), load(1, 350), *units, distributed_slack=True)
     assert results.gen_p[0] == pytest.approx([250 / 11, 100 + 2500 / 11], abs=0.01)
+
+
+def test_units_share_losses_that_grow_as_fast_as_what_they_deliver():
+    """Most of what the unit delivers beyond its plan is lost on the line."""
+    units = unit(0, Snom=100), unit(1, P=1, vset=1.03, Snom=100)
+    results = solve(line(0, 1, 0.191, 0.572), load(1, 8.4, 2.8), *units, distributed_slack=True)
+    assert results.gen_p[0, 1] - results.gen_p[0, 0] == pytest.approx(1, abs=1e-3)
 
 
 def test_the_log_names_a_slack_unit_that_delivers_more_than_it_has():
