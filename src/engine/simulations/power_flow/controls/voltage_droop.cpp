@@ -6,6 +6,7 @@
 namespace zelk {
 
 VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
+  constexpr double low_voltage = 0.9;
   const GeneratorData& g = problem.circuit.generator_data;
   const double Sbase = problem.circuit.Sbase;
   for (std::size_t i = 0; i < g.nelm; ++i) {
@@ -22,8 +23,10 @@ VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
     Machine& machine = machines_.back();
     const BusMode type = problem.indices.types[bus];
     const bool is_held = type == BusMode::PV || type == BusMode::PQV;
-    // Where the voltage floats, the support of the machine may be what gives the grid a solution.
-    machine.stretch = is_held ? machine.stretch_at(std::abs(V[bus])) : BelowBand;
+    // Where the voltage floats, the support of the machine may be what gives the grid a solution: it begins on its
+    // slope, or at its lower limit where that is more at a low voltage.
+    const bool has_slope = machine.asked(low_voltage) > machine.qmin;
+    machine.stretch = is_held ? machine.stretch_at(std::abs(V[bus])) : has_slope ? BelowBand : InBand;
     machine.feed(problem, 1.0);
   }
 }
