@@ -42,15 +42,12 @@ struct Way {
 /// bus that starts alone where losses are large.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_devices) {
   using enum SolverType;
-  std::vector<SolverType> methods{options.solver_type};
-  if (options.retry_with_other_methods && options.solver_type != NR) methods.push_back(NR);
-  std::vector<Way> ways;
-  for (const From from : {From::Voltages, From::RestingDevices, From::LinearAngles}) {
-    for (const SolverType type : methods) {
-      const Method& method = method_of(type);
-      const bool has_choice = method.needs_start && method.can_solve(has_devices);
-      if (from == From::Voltages || has_choice) ways.push_back({type, from});
-    }
+  const SolverType next = options.retry_with_other_methods ? NR : options.solver_type;
+  std::vector<Way> ways{{options.solver_type, From::Voltages}};
+  if (next != options.solver_type) ways.push_back({next, From::Voltages});
+  if (method_of(next).needs_start && method_of(next).can_solve(has_devices)) {
+    ways.push_back({next, From::RestingDevices});
+    ways.push_back({next, From::LinearAngles});
   }
   const Way last = has_devices ? Way{PowellDogLeg, From::RestingDevices, true} : Way{HELM, From::Voltages, true};
   if (options.retry_with_other_methods && options.solver_type != last.method) ways.push_back(last);
