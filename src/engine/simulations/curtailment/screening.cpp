@@ -126,26 +126,29 @@ Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear
     return {true, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
   }
   // Where too much power has no way, the estimate still tells which branches to relieve.
-  const auto changes = estimate_changes(linear, c);
-  if (!changes) return {false, {}};
-  results = linear.results();
-  results.Sf += *changes;
-  results.St -= *changes;
-  return {false, find_congestions(c, rest.circuit(), results, false)};
+  const auto estimate = estimate_flows(linear, c);
+  if (!estimate) return {false, {}};
+  return {false, find_congestions(c, rest.circuit(), *estimate, false)};
 }
 
-/// What an outage adds to the flow on each branch, and minus what it carried where it fails. Reactive power is taken to
-/// find the same new ways as active power.
-std::optional<arma::cx_vec> Screening::estimate_changes(const LinearStep& linear, std::size_t c) const {
+/// Those before the outage, and what it adds to them. Reactive power is taken to find the same new ways as active
+/// power.
+std::optional<NumericPowerFlowResults> Screening::estimate_flows(const LinearStep& linear, std::size_t c) const {
   const Outage& outage = study_.outages[c];
   OutageFactors factors{NetworkOutage(linear.network(), outage.branches)};
   const auto P = linear.flows_after(outage, factors);
   if (!P || !P->is_finite()) return std::nullopt;
-  const arma::cx_vec& Sf = linear.results().Sf;
+  NumericPowerFlowResults results = linear.results();
   arma::vec Q(P->n_elem, arma::fill::zeros);
-  if (!factors.per_MW.is_empty()) Q = factors.per_MW * arma::vec(arma::imag(Sf.elem(factors.outage.branches)));
-  Q.elem(outage.branches) = -arma::imag(Sf.elem(outage.branches));
-  return arma::cx_vec(*P - arma::real(Sf), Q);
+  if (!factors.per_MW.is_empty()) {
+    Q = factors.per_MW * arma::vec(arma::imag(flows_at_stronger_ends(results).elem(factors.outage.branches)));
+  }
+  const arma::cx_vec change(*P - linear.flows(), Q);
+  results.Sf += change;
+  results.St -= change;
+  results.Sf.elem(outage.branches).zeros();
+  results.St.elem(outage.branches).zeros();
+  return results;
 }
 
 /// The flows that are too high or have been so before.

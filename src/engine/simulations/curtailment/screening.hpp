@@ -77,7 +77,7 @@ class Screening {
   void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const arma::uword> outages,
                      Findings& findings);
   Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
-  std::optional<arma::cx_vec> estimate_changes(const LinearStep& linear, std::size_t c) const;
+  std::optional<NumericPowerFlowResults> estimate_flows(const LinearStep& linear, std::size_t c) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                            const NumericPowerFlowResults& results, bool may_act) const;
   void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
