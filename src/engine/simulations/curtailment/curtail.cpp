@@ -58,26 +58,15 @@ Range find_range(const Fleet& fleet, const CurtailmentStudy& study) {
   return range;
 }
 
-/// Takes over what a look in vain tells about the flows near the best dispatch p: those that nobody knew, and slopes in
-/// place of estimates. False when it tells nothing.
-bool learn(const std::vector<Congestion>& congestions, const arma::vec& p, std::vector<Congestion>& flows) {
-  std::map<std::pair<arma::uword, std::optional<std::size_t>>, std::size_t> places;
-  for (std::size_t k = 0; k < flows.size(); ++k) places[{flows[k].branch, flows[k].outage}] = k;
-  bool is_new = false;
-  for (const Congestion& congestion : congestions) {
-    const auto place = places.find({congestion.branch, congestion.outage});
-    if (place == places.end()) {
-      flows.push_back(congestion);
-      flows.back().is_overload = false;
-      is_new = true;
-    } else if (Congestion& flow = flows[place->second]; flow.is_estimate && !congestion.is_estimate) {
-      flow.at_rest = flow.size_at(p) - arma::dot(*congestion.slopes, p);
-      flow.slopes = congestion.slopes;
-      flow.is_estimate = false;
-      is_new = true;
-    }
-  }
-  return is_new;
+/// Adds the flows that only a look in vain has shown to be too high. False when there are none.
+bool learn(const std::vector<Congestion>& seen, std::vector<Congestion>& flows) {
+  const auto place = [](const Congestion& congestion) { return std::pair(congestion.outage, congestion.branch); };
+  std::vector<Congestion> unknown;  // both are in the order of their places
+  std::ranges::set_difference(seen, flows, std::back_inserter(unknown), {}, place, place);
+  for (Congestion& congestion : unknown) congestion.is_overload = false;
+  const auto known = flows.insert(flows.end(), unknown.begin(), unknown.end());
+  std::ranges::inplace_merge(flows, known, {}, place);
+  return !unknown.empty();
 }
 
 class Curtailment {
@@ -190,7 +179,7 @@ class Curtailment {
         region = std::max(region, 2.0 * step);
         best_ = std::move(next);
         flows = best_->findings.congestions;
-      } else if (!next || !learn(next->findings.congestions, best_->p, flows)) {
+      } else if (!next || !learn(next->findings.congestions, flows)) {
         region = step / 4.0;
       }
     }

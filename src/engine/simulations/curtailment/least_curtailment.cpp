@@ -29,11 +29,7 @@ class LeastCurtailment {
  public:
   LeastCurtailment(const std::vector<Congestion>& congestions, const Range& range, const Costs& costs, double threshold,
                    const TrustRegion& region)
-      : congestions_(congestions),
-        range_(range),
-        costs_(costs),
-        p_(region.center),
-        is_limited_(2 * congestions.size()) {
+      : congestions_(congestions), range_(range), costs_(costs), p_(region.center), is_limited_(congestions.size()) {
     const Bits helps = find_helpers(congestions, p_.n_elem, threshold);
     for (std::size_t i = 0; i < p_.n_elem; ++i) {
       if (!(range.highest[i] > range.lowest[i]) || (!helps[i] && p_[i] == range.initial[i])) continue;
@@ -84,27 +80,22 @@ class LeastCurtailment {
     return is_too_low;
   }
 
-  /// Adds the limits of each branch that are broken most: whatever fails, about the same units relieve it. Each time
-  /// they are twice as many, as nothing may help some branches. False when only limits that the program has are broken.
+  /// Adds the limit of each branch that is broken most: whatever fails, about the same units relieve it. False when
+  /// only limits that the program has are broken.
   bool add_broken_limits() {
-    std::map<BranchState, std::vector<std::pair<double, std::size_t>>> broken;
+    std::map<BranchState, std::pair<double, std::size_t>> broken;
     for (std::size_t k = 0; k < congestions_.size(); ++k) {
       const Congestion& congestion = congestions_[k];
       const auto overload = overloads_.find(congestion.state());
       const double allowed = overload == overloads_.end() ? 0.0 : result_.getPrimal(*overload->second);
-      const double above = std::abs(congestion.size_at(p_)) - congestion.limit - allowed;
-      if (above > nothing && !is_limited_[place_of(k)]) broken[congestion.state()].emplace_back(-above, k);
+      const double above = congestion.excess_at(p_) - allowed;
+      if (!(above > nothing) || is_limited_[k]) continue;
+      auto& worst = broken[congestion.state()];
+      worst = std::max(worst, {above, k});
     }
-    for (auto& [state, of_branch] : broken) {
-      std::ranges::sort(of_branch);
-      for (const auto& [above, k] : of_branch | std::views::take(most_of_branch_)) add_limit(k);
-    }
-    most_of_branch_ *= 2;
+    for (const auto& [above, k] : broken | std::views::values) add_limit(k);
     return !broken.empty();
   }
-
-  /// Of the limit that a flow comes closest to: it has one in either direction.
-  std::size_t place_of(std::size_t k) const { return 2 * k + (congestions_[k].size_at(p_) < 0.0); }
 
   void add_limit(std::size_t k) {
     const Congestion& congestion = congestions_[k];
@@ -118,9 +109,8 @@ class LeastCurtailment {
       const double slope = (*congestion.slopes)[unit.generator];
       if (slope != 0.0) size += slope * (power(unit) - p_[unit.generator]);
     }
-    if (congestion.size_at(p_) < 0.0) size *= -1.0;
     model_.add_cst(size - overload <= congestion.limit);
-    is_limited_[place_of(k)] = true;
+    is_limited_[k] = true;
   }
 
   const std::vector<Congestion>& congestions_;
@@ -132,8 +122,7 @@ class LeastCurtailment {
   std::map<BranchState, LpVarPtr> overloads_;
   arma::vec p_;  // the best dispatch so far
   LpResult result_{0, 0};
-  Bits is_limited_;  // which limits the program has, by `place_of`
-  std::size_t most_of_branch_ = 1;
+  Bits is_limited_;  // which congestions have their limit in the program
 };
 
 }  // namespace

@@ -78,22 +78,10 @@ Findings Screening::look_at(const arma::vec& p, const Flags& is_in_service, doub
   add(find_congestions({}, nc, results, false), findings);
   if (!study_.outages.empty()) {
     const auto network = make_outage_network(nc);
-    look_at_outages({compiler_, nc, results, *network, study_.power_flow},
-                    LinearStep(nc, results, network, study_.power_flow), findings);
+    solve_outages({compiler_, nc, results, *network, study_.power_flow},
+                  LinearStep(nc, results, network, study_.power_flow), findings);
   }
   return findings;
-}
-
-/// What no method has solved under the last dispatch is left to the quickest one while others are in the way as well.
-void Screening::look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
-  arma::uvec outages = arma::regspace<arma::uvec>(0, study_.outages.size() - 1);
-  const auto hopeless =
-      std::ranges::stable_partition(outages, [&](auto c) { return !std::ranges::contains(unsolved_, c); });
-  solve_outages(step, linear, {outages.begin(), hopeless.begin()}, findings);
-  PowerFlowOptions options = study_.power_flow;
-  options.retry_with_other_methods = findings.is_safe();
-  solve_outages({step.compiler, step.nc, step.results, step.network, options}, linear, hopeless, findings);
-  unsolved_ = findings.unsolved;
 }
 
 /// Calls f with every number below `count` from as many threads as are worth their start.
@@ -104,19 +92,18 @@ void Screening::for_each_outage(std::size_t count, F&& f) const {
   ParallelFor(std::size_t{0}, count, f, static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
 }
 
-void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const arma::uword> outages,
-                              Findings& findings) {
+void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
   Pool<OutagePowerFlow> workers([&] { return OutagePowerFlow(step); });
-  std::vector<Flows> flows(outages.size());
-  for_each_outage(outages.size(), [&](std::size_t i) {
+  std::vector<Flows> flows(study_.outages.size());
+  for_each_outage(flows.size(), [&](std::size_t c) {
     factors_.lend([&](LuMemory& factors) {
       const LuMemory::Use use(factors);
-      workers.lend([&](OutagePowerFlow& rest) { flows[i] = solve_outage(outages[i], linear, rest); });
+      workers.lend([&](OutagePowerFlow& rest) { flows[c] = solve_outage(c, linear, rest); });
     });
   });
-  for (std::size_t i = 0; i < outages.size(); ++i) {
-    if (!flows[i].is_solved) findings.unsolved.push_back(outages[i]);
-    add(std::move(flows[i].congestions), findings);
+  for (std::size_t c = 0; c < flows.size(); ++c) {
+    if (!flows[c].is_solved) findings.unsolved.push_back(c);
+    add(std::move(flows[c].congestions), findings);
   }
 }
 
@@ -206,11 +193,9 @@ void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowRe
   for (Congestion& congestion : congestions) {
     const arma::uword m = congestion.branch;
     const auto intact = intact_.find(m);
-    const bool is_estimate = lost.empty() && intact != intact_.end() &&
-                             std::abs(congestion.size - intact->second.size) < little * congestion.rating;
-    if (is_estimate) {
+    if (lost.empty() && intact != intact_.end() &&
+        std::abs(congestion.size - intact->second.size) < little * congestion.rating) {
       congestion.slopes = intact->second.slopes;
-      congestion.is_estimate = true;
     } else {
       if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
       const double P = flow_at_stronger_end(results, m).real();

@@ -6,7 +6,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <span>
 
 #include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
@@ -39,7 +38,6 @@ struct Congestion {
   bool is_overload = false;
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
-  bool is_estimate = false;                         // after an outage: they are those of the intact grid
 
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
@@ -73,9 +71,7 @@ class Screening {
     std::vector<Congestion> congestions;
   };
 
-  void look_at_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
-  void solve_outages(const SolvedStep& step, const LinearStep& linear, std::span<const arma::uword> outages,
-                     Findings& findings);
+  void solve_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
   Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
   std::optional<NumericPowerFlowResults> estimate_flows(const LinearStep& linear, std::size_t c) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
@@ -100,7 +96,6 @@ class Screening {
   arma::vec p_;                               // the dispatch at hand
   std::map<arma::uword, Congestion> intact_;  // of the intact grid, by their branches
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
-  std::vector<std::size_t> unsolved_;  // outages without a solution at the last look
 };
 
 }  // namespace zelk
