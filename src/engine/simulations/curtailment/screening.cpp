@@ -163,10 +163,11 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
   if (congestions.empty()) return congestions;
   find_slopes(nc, results, congestions);
   if (may_act) {
-    // Where actions seem to be enough and yet none is found, as several branches ask for the same power, none counts.
+    // Where actions seem to be enough for a branch and yet none is found for all, as these ask for the same power, none
+    // counts.
     std::vector<Congestion> after = count_on_srap(nc, congestions);
-    const auto is_left = [&](const Congestion& congestion) { return congestion.excess_at(p_) > 0.0; };
-    if (is_relieved || std::ranges::any_of(after, is_left)) congestions = std::move(after);
+    const auto is_enough = [&](const Congestion& c) { return c.is_overload && c.excess_at(p_) <= 0.0; };
+    if (is_relieved || std::ranges::none_of(after, is_enough)) congestions = std::move(after);
   }
   if (!is_relieved) return congestions;
   for (Congestion& congestion : congestions) {
