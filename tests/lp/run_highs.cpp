@@ -169,6 +169,18 @@ TEST_CASE("rounding errors of large terms neither end the process nor change the
   CHECK(solve(equation.lp).objective == doctest::Approx(7));
 }
 
+TEST_CASE("coefficients far apart don't end the process") {
+  SmallModel model;
+  model.column(1.0, 0.0, 1e9);
+  model.column(-7.0, -kHighsInf, 1e9);
+  model.row(-4e8, {-1e8, 6.23e-5}, -4e8);
+  model.row(-2.0, {1.0, 2.0}, kHighsInf);
+  model.row(4.0, {1.0, 0.0}, 4.0);
+  const Answer answer = solve(model.lp);
+  CHECK(answer.status == HighsModelStatus::kOptimal);
+  CHECK(answer.objective == doctest::Approx(4.0));
+}
+
 TEST_CASE("an unbounded model that presolve calls infeasible is unbounded") {
   SmallModel model;
   model.column(-3, -infinity, infinity);

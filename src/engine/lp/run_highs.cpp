@@ -193,6 +193,20 @@ bool has_no_integers(Highs& highs) {
   return false;
 }
 
+/// Presolve divides coefficients by one another, and ends the process where a row is left with one that is as good as
+/// 0.
+bool has_wide_coefficients(const HighsLp& lp) {
+  constexpr double wide = 1e12;
+  double least = kHighsInf;
+  double greatest = 0.0;
+  for (const double value : lp.a_matrix_.value_) {
+    if (value == 0.0) continue;
+    least = std::min(least, std::abs(value));
+    greatest = std::max(greatest, std::abs(value));
+  }
+  return greatest > wide * least;
+}
+
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
 HighsStatus run_with_integers(Highs& highs) {
   const HighsStatus status = run_without_presolve(highs);
@@ -236,7 +250,9 @@ HighsModelStatus run_highs(Highs& highs) {
     if (has_large_terms(highs.getLp())) return run_with_large_terms(highs);
     if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
   }
-  const HighsStatus status = needs_care ? run_with_integers(highs) : highs.run();
+  const HighsStatus status = needs_care                             ? run_with_integers(highs)
+                             : has_wide_coefficients(highs.getLp()) ? run_without_presolve(highs)
+                                                                    : highs.run();
   check_interrupt();
   return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
 }
