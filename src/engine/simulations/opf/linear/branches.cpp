@@ -15,11 +15,28 @@
 
 #include "engine/compiler/reduced_matrices.hpp"
 #include "engine/devices/branch.hpp"
+#include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
 namespace zelk {
 
 namespace {
+
+std::string name_of_branch(const MultiCircuit& grid, std::size_t i) {
+  std::string name;
+  const auto look_in = [&](const auto& list) {
+    if (i < list.size()) name = list[i]->name;
+    i -= list.size();  // beyond the end of all later lists once it is found
+  };
+  std::apply([&](const auto&... lists) { (look_in(lists), ...); }, grid.branch_lists());
+  return name;
+}
+
+const Meanings of_network{
+    {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), "MW"},
+    {"island_bus_", "the angle of an isolated bus", name_in(&Assets::buses)},
+    {"tap_ang_", "the angles of a phase shifter", name_of_branch},
+};
 
 /// The phase shift of a branch: fixed, or a variable where it controls the flow.
 LpAtom phase_shift(OpfStep& step, std::size_t i) {

@@ -14,11 +14,19 @@
 #include <functional>
 #include <map>
 
+#include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
 namespace zelk {
 
 namespace {
+
+const Meanings of_water{
+    {"nodal_balance_", "the water of a reservoir", name_in(&Assets::fluid_nodes), "m³", -1.0},
+    {"turbine_river_", "the water of the turbines at a reservoir", name_in(&Assets::fluid_nodes)},
+    {"pump_river_", "the water of the pumps at a reservoir", name_in(&Assets::fluid_nodes)},
+    {"level_", "the levels of a reservoir", name_in(&Assets::fluid_nodes)},
+};
 
 /// m³/s for each per unit of the generator's power; 0 where the data make no sense.
 double hydro_coefficient(Logger& log, const std::string& kind, double flow_rate, double efficiency, double power_bound,

@@ -22,11 +22,22 @@
 #include <cmath>
 #include <format>
 
+#include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
 namespace zelk {
 
 namespace {
+
+const Meanings of_generators{
+    {"ramp_", "a ramp of a generator", name_in(&Assets::generators)},
+    {"gen_quad_", "the cost curve of a generator", name_in(&Assets::generators)},
+    {"gen_", "the limits of a generator", name_in(&Assets::generators)},
+    {"min_prod_", "the limits of a candidate", name_in(&Assets::generators)},
+    {"max_prod_", "the limits of a candidate", name_in(&Assets::generators)},
+    {"persist_", "the building of a candidate", name_in(&Assets::generators)},
+    {"binary_", "the commitment of a generator", name_in(&Assets::generators)},
+};
 
 /// The binaries of a generator that may stop.
 struct Commitment {

@@ -8,80 +8,22 @@
 #include <algorithm>
 #include <cmath>
 #include <format>
-#include <functional>
 #include <ranges>
 
-#include "engine/grid/device_classes.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
 
 namespace zelk {
 
 namespace {
 
-/// What the columns and rows whose names begin like this stand for.
-struct Meaning {
-  std::string_view prefix;
-  const char* text;
-  std::function<std::string(const MultiCircuit&, std::size_t)> device = {};
-  const char* unit = "";    // of the row, where its breach tells something
-  double missing_if = 1.0;  // the sign that a breach has where something is missing
-  double weight = 1.0;      // above 1 where the balance that suffers says more
-};
-
-template <typename List>
-std::function<std::string(const MultiCircuit&, std::size_t)> name_in(List Assets::* list) {
-  return [list](const MultiCircuit& grid, std::size_t i) {
-    return i < (grid.*list).size() ? (grid.*list)[i]->name : std::string();
-  };
-}
-
-std::string name_of_branch(const MultiCircuit& grid, std::size_t i) {
-  std::string name;
-  const auto look_in = [&](const auto& list) {
-    if (i < list.size()) name = list[i]->name;
-    i -= list.size();  // beyond the end of all later lists once it is found
-  };
-  std::apply([&](const auto&... lists) { (look_in(lists), ...); }, grid.branch_lists());
-  return name;
-}
-
-const std::vector<Meaning>& meanings() {
-  const auto generator = name_in(&Assets::generators);
-  const auto battery = name_in(&Assets::batteries);
-  const auto node = name_in(&Assets::fluid_nodes);
-  static const std::vector<Meaning> table{
-      {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), "MW"},
-      {"copper_plate_", "the power balance of the grid", {}, "MW"},
-      {"island_bus_", "the angle of an isolated bus", name_in(&Assets::buses)},
-      {"ramp_", "a ramp of a generator", generator},
-      {"gen_quad_", "the cost curve of a generator", generator},
-      {"gen_reserve_", "the reserve of a generator", generator},
-      {"gen_", "the limits of a generator", generator},
-      {"min_prod_", "the limits of a candidate", generator},
-      {"max_prod_", "the limits of a candidate", generator},
-      {"persist_", "the building of a candidate", generator},
-      {"binary_bat_", "the commitment of a battery", battery},
-      {"binary_", "the commitment of a generator", generator},
-      {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
-      {"batt_energy_", "the energy of a battery", battery, "", 1.0, 100.0},
-      {"batt_", "the limits of a battery", battery},
-      {"charging_", "the limits of a battery", battery},
-      {"discharging_", "the limits of a battery", battery},
-      {"hvdc_", "the droop of an HVDC line", name_in(&Assets::hvdc_lines), "", 1.0, 100.0},
-      {"nodal_balance_", "the water of a reservoir", node, "m³", -1.0},
-      {"turbine_river_", "the water of the turbines at a reservoir", node},
-      {"pump_river_", "the water of the pumps at a reservoir", node},
-      {"level_", "the levels of a reservoir", node},
-      {"tap_ang_", "the angles of a phase shifter", name_of_branch},
-      {"Va_", "the angles of a bus", name_in(&Assets::buses)},
-      {"Vm_", "the voltages of a bus", name_in(&Assets::buses)},
-      {"", ""},  // any other tells its name
-  };
-  return table;
+std::vector<Meaning>& meanings() {
+  static std::vector<Meaning> of_all_blocks{{"", ""}};
+  return of_all_blocks;
 }
 
 const Meaning& find_meaning(std::string_view name) {
-  return *std::ranges::find_if(meanings(), [&](const Meaning& m) { return name.starts_with(m.prefix); });
+  return *std::ranges::max_element(
+      meanings(), {}, [&](const Meaning& m) { return name.starts_with(m.prefix) ? m.prefix.size() + 1 : 0; });
 }
 
 /// The model whose rows may be broken, and for each row by how much: what has to be added on its left side.
@@ -152,6 +94,8 @@ class Explanation {
 };
 
 }  // namespace
+
+Meanings::Meanings(std::initializer_list<Meaning> of_block) { meanings().append_range(of_block); }
 
 void explain_infeasibility(const LpModel& model, const MultiCircuit& grid,
                            const std::vector<std::uint64_t>& time_indices, Logger& log) {

@@ -22,6 +22,12 @@ namespace zelk {
 
 namespace {
 
+const Meanings of_buses{
+    {"copper_plate_", "the power balance of the grid", {}, "MW"},
+    {"Va_", "the angles of a bus", name_in(&Assets::buses)},
+    {"Vm_", "the voltages of a bus", name_in(&Assets::buses)},
+};
+
 /// Takes what stands at a bus out of service, or ends at one, out of service as well.
 void switch_off_at_dead_buses(NumericalCircuit& nc) {
   nc.passive_branch_data.active = nc.get_conducting_branches();

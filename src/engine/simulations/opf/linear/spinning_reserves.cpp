@@ -4,9 +4,19 @@
 //
 // A candidate that is not built holds none either.
 
+#include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
 namespace zelk {
+
+namespace {
+
+const Meanings of_reserves{
+    {"gen_reserve_", "the reserve of a generator", name_in(&Assets::generators)},
+    {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
+};
+
+}  // namespace
 
 void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
   const GeneratorData& generators = step.nc.generator_data;
