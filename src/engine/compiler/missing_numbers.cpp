@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "engine/compiler/field_operations.hpp"
+#include "engine/core/logger.hpp"
 #include "engine/devices/branch.hpp"
 
 namespace zelk {

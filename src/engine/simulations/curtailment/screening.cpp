@@ -10,6 +10,7 @@
 #include "engine/simulations/curtailment/remedial_action.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace zelk {
