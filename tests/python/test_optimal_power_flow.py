@@ -36,6 +36,15 @@ def test_hours_are_dispatched_by_cost():
     np.testing.assert_allclose(one.generator_power, [[0, 0], [50, 30], [0, 0]], atol=1e-6)
 
 
+@pytest.mark.parametrize("hours", [[0, 1], [0, 1, 1]])
+def test_a_unit_starts_once_however_often_its_hour_is_named(hours):
+    grid = island([40.0, 80.0])
+    grid.generators[1].Cost0.fill(5.0)  # it stands still where it isn't needed
+    options = pz.OptimalPowerFlowOptions(dispatch_mode=pz.OpfDispatchMode.UnitCommitment)
+    results = pz.optimal_power_flow(grid, options, time_indices=hours)
+    assert results.generator_starting_up[:, 1].tolist() == [0, 1]
+
+
 def test_hours_planned_one_after_the_other_show_how_far_they_are(capfd):
     grid = island([40.0] * 10)
     grid.add_battery(pz.Battery(nt=10, bus=grid.buses[0], Pmin=-10.0, Pmax=10.0, Enom=40.0))

@@ -60,7 +60,7 @@ using Models = std::vector<std::vector<std::uint64_t>>;  // the steps of each
 
 /// Starts and stops follow from the steps that units run, which may have had a model each. Before the first one all
 /// ran.
-void find_starts(const std::vector<std::uint64_t>& steps, OptimalPowerFlowResults& results) {
+void find_starts(auto steps, OptimalPowerFlowResults& results) {
   arma::uvec ran(results.generator_producing.n_rows, arma::fill::ones);
   for (const std::uint64_t t : steps) {
     if (!results.converged[t]) continue;
@@ -199,7 +199,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   };
   auto solved = alone.size() > groups.size() ? solve(alone, true) : std::nullopt;
   OptimalPowerFlowResults results = solved ? std::move(*solved) : *solve(groups, false);
-  if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(steps, results);
+  if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(groups | std::views::join, results);
   report_overloads(grid, results, groups | std::views::join, results.logger);
   report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
