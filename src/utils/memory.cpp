@@ -40,6 +40,8 @@ void clear_memory(void* block, std::size_t bytes, bool stays_empty) {
     char* const begin = static_cast<char*>(block);
     const std::size_t before = -reinterpret_cast<std::uintptr_t>(begin) % page;
     const std::size_t pages = (bytes - before) / page * page;
+    // A huge page holds 2 MB: whoever touches a value of it would take them all.
+    if (stays_empty) madvise(begin + before, pages, MADV_NOHUGEPAGE);
     if (madvise(begin + before, pages, MADV_DONTNEED) == 0) {
       std::memset(begin, 0, before);
       std::memset(begin + before + pages, 0, bytes - before - pages);

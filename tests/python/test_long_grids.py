@@ -38,15 +38,15 @@ def grid():
 
 def outages(method):
     options = pz.ContingencyAnalysisOptions(pz.PowerFlowOptions(), contingency_method=method)
-    return lambda grid: pz.run_contingencies(grid, options, time_indices=[7])
+    return lambda grid, steps: pz.run_contingencies(grid, options, time_indices=steps)
 
 
 STUDIES = {
-    "power flow": lambda grid: pz.multi_island_pf(grid, time_indices=[7]).voltage,
+    "power flow": lambda grid, steps: pz.multi_island_pf(grid, time_indices=steps).voltage,
     "outages by power flow": outages(pz.ContingencyMethod.PowerFlow),
     "linear outages": outages(pz.ContingencyMethod.PTDF),
-    "optimal power flow": lambda grid: pz.optimal_power_flow(grid, time_indices=[7]),
-    "curtailment": lambda grid: pz.timeseries_curtailment(grid, time_indices=[7], verbose=0),
+    "optimal power flow": lambda grid, steps: pz.optimal_power_flow(grid, time_indices=steps),
+    "curtailment": lambda grid, steps: pz.timeseries_curtailment(grid, time_indices=steps, verbose=0),
 }
 
 
@@ -55,10 +55,11 @@ def peak():
     return int(status.partition("VmHWM:")[2].split()[0]) / 1024  # MB
 
 
+@pytest.mark.parametrize("step", [7, STEPS // 2])
 @pytest.mark.parametrize("study", STUDIES.values(), ids=STUDIES.keys())
-def test_one_step_takes_the_memory_of_one_step(grid, study):
+def test_one_step_takes_the_memory_of_one_step(grid, study, step):
     with contextlib.suppress(OSError):
         Path("/proc/self/clear_refs").write_text("5")  # the peak begins anew
     before = peak()
-    study(grid)
-    assert peak() - before < 30
+    study(grid, [step])
+    assert peak() - before < 20

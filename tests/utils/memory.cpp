@@ -32,6 +32,19 @@ TEST_CASE("cleared memory is zero up to its edges, and takes none until it is to
   }
 }
 
+TEST_CASE("a value written into memory that stays empty takes a page, where the system gives out huge ones too") {
+  constexpr std::size_t size = 16 << 20;
+  void* const block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  REQUIRE(block != MAP_FAILED);
+  madvise(block, size, MADV_HUGEPAGE);
+  clear_memory(block, size, true);
+  static_cast<char*>(block)[size / 2] = 1;
+  std::vector<unsigned char> resident(size / 4096);
+  REQUIRE(mincore(block, size, resident.data()) == 0);
+  CHECK(std::ranges::count_if(resident, [](unsigned char page) { return page & 1; }) == 1);
+  munmap(block, size);
+}
+
 TEST_CASE("the limits of all control groups around the process count") {
   const test::Folder folder;
   const std::filesystem::path root = folder.path;
