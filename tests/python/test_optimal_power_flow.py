@@ -146,6 +146,9 @@ def test_a_gap_in_a_series_is_named():
         with pytest.raises(ValueError) as error:
             pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions(time_grouping=grouping))
         assert error.value.__notes__ == ["'dear' has no number as its cost_1 at time step 2"]
+    grid.add_area(pz.Area(spinning_reserve_requirement=float("nan")))
+    with pytest.raises(ValueError, match=r"areas\[0\] has no number as its spinning_reserve_requirement at time step 0"):
+        pz.optimal_power_flow(grid, pz.OptimalPowerFlowOptions(area_spinning_reserve=True))
 
 
 def test_a_step_is_printed_and_results_go_to_a_file(tmp_path, capfd):

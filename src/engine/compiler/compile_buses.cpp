@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/compiler/compilation.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/substation.hpp"
@@ -8,6 +10,10 @@ void compile_buses(Compilation& c) {
   BusData& data = c.circuit.bus_data;
   const Positions<Area> area_position(c.grid.areas);
   const Positions<Substation> substation_position(c.grid.substations);
+
+  c.circuit.area_reserves.set_size(c.grid.areas.size());
+  std::ranges::transform(c.grid.areas, c.circuit.area_reserves.begin(),
+                         [&](const auto& area) { return area->get_spinning_reserve_requirement_at(c.circuit.t_idx); });
 
   c.for_each(c.grid.buses, 0, [&](const Bus& bus, std::size_t i) {
     data.active[i] = c.at(bus.active);

@@ -13,7 +13,6 @@
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/notes.hpp"
-#include "engine/devices/groups.hpp"
 #include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/linear/branch_losses.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
@@ -127,17 +126,6 @@ void add_nodal_capacity(OpfStep& step) {
     step.vars.nodal_capacity.at(step.t, k) = power;
     step.vars.bus_vars.bus_injection.at(step.t, bus) += power;
   }
-}
-
-arma::vec area_requirements(const MultiCircuit& grid, std::size_t t) {
-  arma::vec requirements(grid.areas.size());
-  for (std::size_t i = 0; i < requirements.n_elem; ++i) {
-    requirements[i] = grid.areas[i]->get_spinning_reserve_requirement_at(t);
-    if (!std::isnan(requirements[i])) continue;
-    throw std::domain_error(
-        std::format("'{}' has no number as its spinning_reserve_requirement at time step {}", grid.areas[i]->name, t));
-  }
-  return requirements;
 }
 
 void add_network(OpfStep& step) {
@@ -276,7 +264,7 @@ bool add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   timing.print(at_step + "loads_s");
   add_units(step);
   timing.print(at_step + "gen_s");
-  if (options.area_spinning_reserve) add_spinning_reserves(step, area_requirements(grid, t));
+  if (options.area_spinning_reserve) add_spinning_reserves(step);
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity) add_nodal_capacity(step);
   add_network(step);
   copy_to_merged_buses(step);

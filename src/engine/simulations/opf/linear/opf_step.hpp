@@ -104,8 +104,7 @@ void add_batteries(OpfStep& step);
 /// batteries that do so in a solution do one of both, and returns how many: 0 when there are none.
 std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model);
 
-/// `area_requirements`: the spinning reserve that each area asks for (MW).
-void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements);
+void add_spinning_reserves(OpfStep& step);
 
 void add_hvdc_links(OpfStep& step);
 void add_vsc_converters(OpfStep& step);

@@ -4,6 +4,10 @@
 //
 // A candidate that is not built holds none either.
 
+#include <cmath>
+#include <format>
+#include <stdexcept>
+
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -18,10 +22,11 @@ const Meanings of_reserves{
 
 }  // namespace
 
-void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
+void add_spinning_reserves(OpfStep& step) {
   const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
-  std::vector<LpExp> reserves(area_requirements.n_elem);
+  const arma::vec& requirements = step.nc.area_reserves;
+  std::vector<LpExp> reserves(requirements.n_elem);
   for (std::size_t i = 0; i < generators.nelm; ++i) {
     if (!generators.active[i] || !generators.dispatchable[i]) continue;
     const arma::sword area = step.nc.bus_data.areas[generators.given_bus_idx[i]];
@@ -38,8 +43,12 @@ void add_spinning_reserves(OpfStep& step, const arma::vec& area_requirements) {
     reserves[area] += reserve;
   }
   for (std::size_t area = 0; area < reserves.size(); ++area) {
-    if (area_requirements[area] <= 0.0) continue;
-    step.add_cst("area_spinning_reserve_", area, std::move(reserves[area]) >= step.per_unit(area_requirements[area]));
+    if (std::isnan(requirements[area])) {
+      throw std::domain_error(std::format("areas[{}] has no number as its spinning_reserve_requirement at time step {}",
+                                          area, step.nc.t_idx));
+    }
+    if (requirements[area] <= 0.0) continue;
+    step.add_cst("area_spinning_reserve_", area, std::move(reserves[area]) >= step.per_unit(requirements[area]));
   }
 }
 
