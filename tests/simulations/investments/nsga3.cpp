@@ -31,7 +31,7 @@ struct Problem : MultiObjectiveProblem {
     xu = arma::ones(n_var);
   }
 
-  void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) const override {
+  void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) override {
     F.set_size(X.n_rows, n_obj);
     G.set_size(X.n_rows, n_con);
     for (arma::uword i = 0; i < X.n_rows; ++i) {
@@ -52,6 +52,11 @@ Problem sphere() {
           }};
 }
 
+Nsga3Result search_sphere(const Nsga3Options& options, std::uint64_t max_evaluations) {
+  Problem problem = sphere();
+  return nsga3_optimize(problem, options, max_evaluations);
+}
+
 /// Mean distance from the points to the nearest individual.
 double inverted_generational_distance(const arma::mat& points, const arma::mat& F) {
   double sum = 0.0;
@@ -64,7 +69,7 @@ double inverted_generational_distance(const arma::mat& points, const arma::mat& 
 }  // namespace
 
 TEST_CASE("NSGA-III finds the whole sphere of the problem DTLZ2") {
-  const Problem problem = sphere();
+  Problem problem = sphere();
   const arma::mat directions = generate_reference_directions(3, 91);
   REQUIRE(directions.n_rows == 91);
   arma::vec distances(20);
@@ -107,9 +112,9 @@ TEST_CASE("where all violate the constraints, those go first that violate them m
 }
 
 TEST_CASE("a seed repeats a search, and draws the same numbers everywhere") {
-  const auto search = [](std::uint64_t seed) { return nsga3_optimize(sphere(), {.seed = seed}, 500); };
+  const auto search = [](std::uint64_t seed) { return search_sphere({.seed = seed}, 500); };
   const Nsga3Result first = search(1);
-  CHECK(nsga3_optimize(sphere(), {.seed = 1}, 1).X(0, 0) == Approx(0.133876644).epsilon(1e-8));
+  CHECK(search_sphere({.seed = 1}, 1).X(0, 0) == Approx(0.133876644).epsilon(1e-8));
   CHECK(arma::approx_equal(first.X, search(1).X, "absdiff", 0.0));
   CHECK(!arma::approx_equal(first.X, search(2).X, "absdiff", 0.0));
 }
@@ -126,7 +131,7 @@ TEST_CASE("reference directions share whole parts out among the objectives") {
 }
 
 TEST_CASE("NSGA-III says what is wrong with its settings, or with the problem's answers") {
-  const auto message = [](const Nsga3Options& options, const Problem& problem = sphere()) {
+  const auto message = [](const Nsga3Options& options, Problem problem = sphere()) {
     const Nsga3Result result = nsga3_optimize(problem, options, 200);
     CHECK(!result.completed);
     CHECK(result.n_eval == 0);
@@ -152,19 +157,20 @@ TEST_CASE("NSGA-III says what is wrong with its settings, or with the problem's 
 
   struct Short : Problem {
     using Problem::Problem;
-    void evaluate(const arma::mat& X, arma::mat& F, arma::mat& /*G*/) const override { F.zeros(X.n_rows, 2); }
+    void evaluate(const arma::mat& X, arma::mat& F, arma::mat& /*G*/) override { F.zeros(X.n_rows, 2); }
   };
   Short constrained(2, 2, objectives);
   constrained.n_con = 1;
   CHECK(nsga3_optimize(constrained, {}, 1).message ==
         "The constraint matrix returned by the problem has invalid dimensions.");
-  CHECK(nsga3_optimize(Short(2, 3, objectives), {}, 1).message ==
+  Short of_two(2, 3, objectives);
+  CHECK(nsga3_optimize(of_two, {}, 1).message ==
         "The objective matrix returned by the problem has invalid dimensions.");
 }
 
 TEST_CASE("NSGA-III tells of each generation when asked") {
   const Captured output(std::cout);
-  const Nsga3Result result = nsga3_optimize(sphere(), {.verbose = 2}, 93);
+  const Nsga3Result result = search_sphere({.verbose = 2}, 93);
   CHECK(
       output.text().starts_with("NSGA-III generation 0, evaluations 92, population 92\n"
                                 "NSGA-III generation 1, evaluations 184, rank-0 size "));

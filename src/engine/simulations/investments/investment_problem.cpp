@@ -6,20 +6,16 @@
 
 namespace zelk {
 
-InvestmentProblem::InvestmentProblem(const InvestmentGroupTable& groups, Study study, const Logger& logger)
+InvestmentProblem::InvestmentProblem(const InvestmentGroupTable& groups, Score given, Study study, const Logger& logger)
     : groups_(groups), study_(std::move(study)), logs_(logger) {
   n_var = groups.size();
   n_obj = 6;
   xl = arma::zeros(n_var);
   xu = arma::ones(n_var);
+  remember(Combination(n_var), std::move(given));
 }
 
-void InvestmentProblem::study(const std::vector<Combination>& combinations) const {
-  std::vector<Score> scores = study_(combinations);
-  for (std::size_t i = 0; i < combinations.size(); ++i) remember(combinations[i], std::move(scores[i]));
-}
-
-void InvestmentProblem::remember(const Combination& combination, Score score) const {
+void InvestmentProblem::remember(const Combination& combination, Score score) {
   const bool is_failure = arma::all(score.objectives == penalty);
   const auto is_good = [](double value) { return std::isfinite(value) && value < penalty; };
   if (!is_failure && !std::ranges::all_of(score.objectives, is_good)) {
@@ -32,14 +28,16 @@ void InvestmentProblem::remember(const Combination& combination, Score score) co
   studied_.push_back(combination);
 }
 
-void InvestmentProblem::evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) const {
-  if (studied_.empty()) study({Combination(n_var)});
+void InvestmentProblem::evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) {
   std::vector<Combination> fresh;
   for (arma::uword i = 0; i < X.n_rows; ++i) {
     Combination combination = to_combination(X.row(i));
     if (objectives_.try_emplace(combination).second) fresh.push_back(std::move(combination));
   }
-  if (!fresh.empty()) study(fresh);
+  if (!fresh.empty()) {
+    std::vector<Score> scores = study_(fresh);
+    for (std::size_t i = 0; i < fresh.size(); ++i) remember(fresh[i], std::move(scores[i]));
+  }
 
   F.set_size(X.n_rows, n_obj);
   G.set_size(X.n_rows, n_con);

@@ -17,29 +17,28 @@ namespace zelk {
 /// the log says why. Each combination is studied once, however often it is asked for.
 class InvestmentProblem : public MultiObjectiveProblem {
  public:
-  /// Scores combinations. The first call asks for the grid as it is, alone: others are held against it.
   using Study = std::function<std::vector<Score>(const std::vector<Combination>&)>;
 
-  /// The log goes on from `logger`. The groups have to last as long as the problem.
-  InvestmentProblem(const InvestmentGroupTable& groups, Study study, const Logger& logger);
+  /// `given` is the score of the grid as it is. The log goes on from `logger`. The groups have to last as long as the
+  /// problem.
+  InvestmentProblem(const InvestmentGroupTable& groups, Score given, Study study, const Logger& logger);
 
-  void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) const override;
+  void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) override;
 
   /// Every combination that was studied, in that order: the grid as it is comes first.
   const std::vector<Combination>& studied() const { return studied_; }
 
   /// What the studies have said, after the last one.
-  Logger finish_log() const { return logs_.finish(); }
+  Logger finish_log() { return logs_.finish(); }
 
  private:
-  void study(const std::vector<Combination>& combinations) const;
-  void remember(const Combination& combination, Score score) const;
+  void remember(const Combination& combination, Score score);
 
   const InvestmentGroupTable& groups_;
   Study study_;
-  mutable std::map<Combination, arma::rowvec> objectives_;
-  mutable std::vector<Combination> studied_;
-  mutable StepLogs logs_;
+  std::map<Combination, arma::rowvec> objectives_;
+  std::vector<Combination> studied_;
+  StepLogs logs_;
 };
 
 }  // namespace zelk

@@ -48,7 +48,7 @@ Nsga3Options nsga3_options(const InvestmentsEvaluationOptions& options, std::uin
   return settings;
 }
 
-void evaluate_and_store(const InvestmentProblem& problem, InvestmentsEvaluationResults& results, const arma::mat& X) {
+void evaluate_and_store(InvestmentProblem& problem, InvestmentsEvaluationResults& results, const arma::mat& X) {
   arma::mat F;
   arma::mat G;
   problem.evaluate(X, F, G);
@@ -56,7 +56,7 @@ void evaluate_and_store(const InvestmentProblem& problem, InvestmentsEvaluationR
 }
 
 /// Stores what was studied on the way and is not among the results yet.
-void store_rest(const InvestmentProblem& problem, InvestmentsEvaluationResults& results) {
+void store_rest(InvestmentProblem& problem, InvestmentsEvaluationResults& results) {
   std::set<Combination> stored;
   for (arma::uword i = 0; i < results.x.n_rows; ++i) stored.insert(to_combination(results.x.row(i)));
   std::vector<Combination> rest;
@@ -68,7 +68,7 @@ void store_rest(const InvestmentProblem& problem, InvestmentsEvaluationResults& 
   evaluate_and_store(problem, results, X);
 }
 
-void run_nsga3(const InvestmentProblem& problem, const InvestmentsEvaluationOptions& options,
+void run_nsga3(InvestmentProblem& problem, const InvestmentsEvaluationOptions& options,
                InvestmentsEvaluationResults& results) {
   results.moo = nsga3_optimize(problem, nsga3_options(options, problem.n_var), options.max_eval);
   if (!results.moo.completed) return;
@@ -76,7 +76,7 @@ void run_nsga3(const InvestmentProblem& problem, const InvestmentsEvaluationOpti
   store_rest(problem, results);
 }
 
-void search(const InvestmentProblem& problem, const InvestmentsEvaluationOptions& options,
+void search(InvestmentProblem& problem, const InvestmentsEvaluationOptions& options,
             InvestmentsEvaluationResults& results) {
   switch (options.solver) {
     using enum InvestmentEvaluationMethod;
@@ -170,8 +170,9 @@ InvestmentsEvaluationResults investments_evaluation(const MultiCircuit& grid,
   check_investments(grid, groups, log);
   if (steps.empty()) log.add_error("Nothing can be scored: the grid has no time steps");
   const auto evaluate = [&](auto&& scorer) {
-    const InvestmentProblem problem(
-        groups, [&](const std::vector<Combination>& combinations) { return scorer.score(combinations); }, log);
+    InvestmentProblem problem(
+        groups, std::move(scorer.given),
+        [&](const std::vector<Combination>& combinations) { return scorer.score(combinations); }, log);
     search(problem, options, results);
     results.logger = problem.finish_log();
   };

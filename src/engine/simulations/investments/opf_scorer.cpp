@@ -63,11 +63,12 @@ OpfScorer::OpfScorer(const MultiCircuit& grid, const InvestmentsEvaluationOption
       threads_(threads_with_memory(grid, options.n_threads, steps_.size())),
       grids_([&grid, &groups, nt = steps_to_keep(grid, steps_)] { return PlannedGrid(grid, groups, nt); }) {
   StepCompiler compiler(grid);
+  Logger log, said_again;
   for (const std::uint64_t t : steps_) {
-    Logger log;
-    given_supply_.push_back(find_supply(compiler.compile(log, t)));
-    if (given_supply_.size() == 1) grid_log_ = log;
+    given_supply_.push_back(find_supply(compiler.compile(given_supply_.empty() ? log : said_again, t)));
   }
+  given = std::move(score({Combination(groups.size())}).front());
+  given.log.merge(log);
 }
 
 std::vector<Score> OpfScorer::score(const std::vector<Combination>& combinations) {
@@ -78,7 +79,6 @@ std::vector<Score> OpfScorer::score(const std::vector<Combination>& combinations
         grids_.lend([&](PlannedGrid& planned) { scores[i] = score_one(combinations[i], planned); });
       },
       threads_);
-  if (!scores.empty()) scores.front().log.merge(std::exchange(grid_log_, {}));
   return scores;
 }
 

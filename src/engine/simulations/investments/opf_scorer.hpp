@@ -19,6 +19,7 @@ class OpfScorer {
   OpfScorer(const MultiCircuit& grid, const InvestmentsEvaluationOptions& options, const InvestmentGroupTable& groups,
             std::vector<std::uint64_t> steps);
 
+  Score given;  // of the grid as it is
   std::vector<Score> score(const std::vector<Combination>& combinations);
 
  private:
@@ -32,7 +33,6 @@ class OpfScorer {
   unsigned threads_;
   Pool<PlannedGrid> grids_;
   std::vector<std::vector<Supply>> given_supply_;  // of each load at each step
-  Logger grid_log_;                                // what the first combination is to tell of the grid's data
 };
 
 /// The objectives of a dispatch over these steps: the average price, weighted by what the loads receive; the cost of

@@ -41,7 +41,9 @@ PowerFlowScorer::PowerFlowScorer(const MultiCircuit& grid, const InvestmentsEval
     : options_(options),
       groups_(groups),
       steps_(std::move(steps)),
-      workers_([&grid, &groups] { return Worker{PlannedGrid(grid, groups, grid.nt), {}}; }) {}
+      workers_([&grid, &groups] { return Worker{PlannedGrid(grid, groups, grid.nt), {}}; }) {
+  given = std::move(score({Combination(groups.size())}).front());
+}
 
 std::vector<Score> PowerFlowScorer::score(const std::vector<Combination>& combinations) {
   const bool is_given = given_supply_.empty();

@@ -20,7 +20,7 @@ class PowerFlowScorer {
   PowerFlowScorer(const MultiCircuit& grid, const InvestmentsEvaluationOptions& options,
                   const InvestmentGroupTable& groups, std::vector<std::uint64_t> steps);
 
-  /// The first call has to ask for the grid as it is, alone: no other combination may worsen the supply that it gives.
+  Score given;  // of the grid as it is: no combination may worsen the supply that it gives
   std::vector<Score> score(const std::vector<Combination>& combinations);
 
  private:

@@ -53,7 +53,7 @@ std::optional<std::string> settle(Nsga3Options& options, const MultiObjectivePro
 
 class Search {
  public:
-  Search(const MultiObjectiveProblem& problem, const Nsga3Options& options)
+  Search(MultiObjectiveProblem& problem, const Nsga3Options& options)
       : problem_(problem), options_(options), engine_(options.seed) {}
 
   Nsga3Result run(std::uint64_t budget) {
@@ -118,7 +118,7 @@ class Search {
               << size << std::endl;
   }
 
-  const MultiObjectiveProblem& problem_;
+  MultiObjectiveProblem& problem_;
   const Nsga3Options& options_;
   RandomEngine engine_;
   Nsga3Result result_;
@@ -126,8 +126,7 @@ class Search {
 
 }  // namespace
 
-Nsga3Result nsga3_optimize(const MultiObjectiveProblem& problem, const Nsga3Options& options,
-                           std::uint64_t max_evaluations) {
+Nsga3Result nsga3_optimize(MultiObjectiveProblem& problem, const Nsga3Options& options, std::uint64_t max_evaluations) {
   const auto start = std::chrono::steady_clock::now();
   Nsga3Options settled = options;
   Nsga3Result result;

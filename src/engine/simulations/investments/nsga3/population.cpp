@@ -87,7 +87,7 @@ Population merge_populations(const Population& first, const Population& second) 
           arma::join_cols(first.feasible, second.feasible)};
 }
 
-Nsga3Status evaluate_population(const MultiObjectiveProblem& problem, Population& population) {
+Nsga3Status evaluate_population(MultiObjectiveProblem& problem, Population& population) {
   const std::uint64_t n = population.size();
   arma::mat F;
   arma::mat G;

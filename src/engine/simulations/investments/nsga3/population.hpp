@@ -52,7 +52,7 @@ struct Nsga3Status {
 };
 
 /// Has the problem score the whole population. A problem whose answer has the wrong size is told so by the status.
-Nsga3Status evaluate_population(const MultiObjectiveProblem& problem, Population& population);
+Nsga3Status evaluate_population(MultiObjectiveProblem& problem, Population& population);
 
 struct NonDominatedSorting {
   arma::ivec rank;

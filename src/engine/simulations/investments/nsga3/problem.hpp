@@ -17,7 +17,7 @@ class MultiObjectiveProblem {
   virtual ~MultiObjectiveProblem() = default;
 
   /// Scores the rows of X: a row of objectives F and a row of constraints G for each. Both come empty.
-  virtual void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) const = 0;
+  virtual void evaluate(const arma::mat& X, arma::mat& F, arma::mat& G) = 0;
 };
 
 }  // namespace zelk
