@@ -10,6 +10,7 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/phase_load_growth.hpp"
+#include "engine/simulations/power_flow/results_completion.hpp"
 
 namespace zelk {
 
@@ -55,33 +56,36 @@ void warn_of_missing_earth(const NumericalCircuit& island, const PhaseCircuit& c
   }
 }
 
+/// The conductors of these buses or branches.
+arma::uvec conductors_of(const arma::uvec& elements) {
+  arma::uvec positions(conductors * elements.n_elem);
+  for (std::size_t i = 0; i < positions.n_elem; ++i) {
+    positions[i] = conductors * elements[i / conductors] + i % conductors;
+  }
+  return positions;
+}
+
 /// Fills what follows from the voltages.
 void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& island, const PhaseCircuit& circuit,
                     const arma::cx_vec& V) {
   const double base = island.Sbase / 3.0;
+  const PassiveBranchData& branches = island.passive_branch_data;
+  const arma::uvec F = conductors_of(arma::conv_to<arma::uvec>::from(branches.F));
+  const arma::uvec T = conductors_of(arma::conv_to<arma::uvec>::from(branches.T));
   results.V = V.head(circuit.n_bus_nodes);
-  for (std::size_t k = 0; k < circuit.branches.size(); ++k) {
-    const PhaseTwoPort& branch = circuit.branches[k];
-    const arma::uword f = conductors * branch.F;
-    const arma::uword t = conductors * branch.T;
-    const arma::uword first = conductors * k;
-    const arma::uword last = first + conductors - 1;
-    const PhaseVector Vf = V.subvec(f, f + conductors - 1);
-    const PhaseVector Vt = V.subvec(t, t + conductors - 1);
-    const PhaseVector If = branch.ff * Vf + branch.ft * Vt;
-    const PhaseVector It = branch.tf * Vf + branch.tt * Vt;
-    const PhaseVector Sf = Vf % arma::conj(If) * base;
-    const PhaseVector St = Vt % arma::conj(It) * base;
-    results.If.subvec(first, last) = If;
-    results.It.subvec(first, last) = It;
-    results.Sf.subvec(first, last) = Sf;
-    results.St.subvec(first, last) = St;
-    results.losses.subvec(first, last) = Sf + St;
-    const double rate = island.passive_branch_data.rates[k];
-    if (rate > 0.0) results.loading.subvec(first, last) = Sf / (rate / 3.0);
-    results.Scalc.subvec(f, f + conductors - 1) += Sf;
-    results.Scalc.subvec(t, t + conductors - 1) += St;
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    const PhaseTwoPort& y = circuit.branches[k];
+    const arma::span own(conductors * k, conductors * k + conductors - 1);
+    const PhaseVector Vf = V(F(own));
+    const PhaseVector Vt = V(T(own));
+    results.If(own) = y.ff * Vf + y.ft * Vt;
+    results.It(own) = y.tf * Vf + y.tt * Vt;
   }
+  results.Sf = V(F) % arma::conj(results.If) * base;
+  results.St = V(T) % arma::conj(results.It) * base;
+  arma::vec ratings = arma::repelem(branches.rates / 3.0, conductors, 1);
+  ratings.replace(0.0, arma::datum::inf);
+  finish_branch_results(results, F, T, ratings);
 }
 
 /// The phase with the lowest voltage.
@@ -180,15 +184,6 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   results.reports.push_back(
       {{{results.method, results.converged, results.iterations, results.norm_f, results.elapsed}}});
   return results;
-}
-
-/// The conductors of these buses or branches.
-arma::uvec conductors_of(const arma::uvec& elements) {
-  arma::uvec positions(conductors * elements.n_elem);
-  for (std::size_t i = 0; i < positions.n_elem; ++i) {
-    positions[i] = conductors * elements[i / conductors] + i % conductors;
-  }
-  return positions;
 }
 
 }  // namespace

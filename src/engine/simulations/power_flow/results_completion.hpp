@@ -5,7 +5,12 @@
 
 namespace zelk {
 
-/// Fills what follows from the voltages: bus powers, branch currents, flows, losses and loading.
+/// Fills all that follows from what flows into the branches, whichever solver has found it: losses, loading (`ratings`
+/// are in MVA) and the powers of the buses F and T at their ends.
+void finish_branch_results(NumericPowerFlowResults& results, const arma::uvec& F, const arma::uvec& T,
+                           const arma::vec& ratings);
+
+/// Fills what follows from the voltages: the currents and powers into the branches, and the above.
 void finish_power_flow_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
                                const AdmittanceMatrices& admittances, const arma::cx_vec& V);
 
