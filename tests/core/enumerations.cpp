@@ -7,7 +7,6 @@
 using namespace zelk;
 
 TEST_CASE("every device type prints as a text that gives it back") {
-  CHECK(enum_members<DeviceType>().size() == 105);
   for (const EnumMember& member : enum_members<DeviceType>()) {
     const auto type = static_cast<DeviceType>(member.value);
     CHECK(parse_device_type(device_type_to_text(type)) == type);
@@ -37,7 +36,7 @@ TEST_CASE("an unknown text or value is refused") {
   CHECK_THROWS_WITH(parse_tap_module_control("fixed"), "Unrecognized TapModuleControl fixed");
   CHECK_THROWS_WITH(parse_tap_phase_control("fixed"), "Unrecognized TapPhaseControl fixed");
   CHECK_THROWS_WITH(parse_converter_control_type("x"), "Unrecognized ConverterControlType x");
-  CHECK_THROWS_WITH(device_type_to_text(DeviceType(105)), "Unknown DeviceType");
+  CHECK_THROWS_WITH(device_type_to_text(DeviceType(-1)), "Unknown DeviceType");
   CHECK_THROWS_WITH(log_severity_to_text(LogSeverity(4)), "Unrecognized LogSeverity value");
   CHECK_THROWS_WITH(winding_type_to_text(WindingType(-1)), "Unrecognized WindingType value");
   CHECK_THROWS_WITH(converter_control_type_to_text(ConverterControlType(0)), "Unrecognized ConverterControlType value");

@@ -11,6 +11,9 @@ namespace {
 
 const char* const other_steps = "The number of time steps must match the circuit.";
 
+template <typename Device>
+constexpr bool has_steps = requires(Device device) { device.nt; };
+
 template <typename T>
 std::vector<std::string> names(const DeviceList<T>& list) {
   std::vector<std::string> names;
@@ -31,22 +34,16 @@ TEST_CASE("a new container has hourly time stamps") {
 TEST_CASE("devices with time series are refused when the steps do not match") {
   const MultiCircuit grid = test::every_kind(2);
   Assets one_step(1);
-  int refused = 0;
-  int kinds = 0;
-#define KIND(list, Class, singular, words)                \
-  ++kinds;                                                \
-  try {                                                   \
-    one_step.add_##singular(grid.list.front());           \
-    CHECK(one_step.list.size() == 1);                     \
-  } catch (const std::out_of_range& error) {              \
-    ++refused;                                            \
-    CHECK(error.what() == std::string_view(other_steps)); \
-    CHECK(one_step.list.empty());                         \
+#define KIND(list, Class, singular, words)                                                            \
+  if (has_steps<Class>) {                                                                             \
+    CHECK_THROWS_WITH_AS(one_step.add_##singular(grid.list.front()), other_steps, std::out_of_range); \
+    CHECK(one_step.list.empty());                                                                     \
+  } else {                                                                                            \
+    one_step.add_##singular(grid.list.front());                                                       \
+    CHECK(one_step.list.size() == 1);                                                                 \
   }
 #define FLUID_KIND(list, Class, singular, words)
 #include "engine/grid/device_kinds.def"
-  CHECK(kinds == 46);
-  CHECK(refused == 20);
 }
 
 TEST_CASE("a delete removes the very device, however often it is listed") {

@@ -4,6 +4,19 @@
 
 namespace zelk::test {
 
+/// One with default values, where there is none.
+template <typename Device>
+void add_missing(DeviceList<Device>& list, std::size_t nt) {
+  if (!list.empty()) return;
+  if constexpr (requires { Device({.nt = nt}); }) {
+    add(list, Device({.nt = nt}));
+  } else if constexpr (requires { Device(); }) {
+    add(list);
+  } else {
+    add(list, nt, "");
+  }
+}
+
 /// One or more devices of every kind, with every reference between them that a copy has to carry over.
 inline MultiCircuit every_kind(std::size_t nt = 1) {
   MultiCircuit grid = empty_grid(nt);
@@ -12,19 +25,6 @@ inline MultiCircuit every_kind(std::size_t nt = 1) {
   const auto zone = add(grid.zones, "zone");
   const auto country = add(grid.countries, "country");
   const auto group = add(grid.branch_groups, "branches");
-  add(grid.communities, "community");
-  add(grid.facilities, "facility");
-  add(grid.municipalities, "municipality");
-  add(grid.regions, "region");
-  add(grid.modelling_authorities, "authority");
-  add(grid.emission_gases, "CO2");
-  add(grid.fuels, "gas");
-  add(grid.technologies, "CCGT");
-  add(grid.overhead_line_types, "tower");
-  add(grid.sequence_line_types, SequenceLineTypeArgs{.name = "sequence"});
-  add(grid.underground_line_types, UndergroundLineTypeArgs{.name = "cable"});
-  add(grid.transformer_types, TransformerTypeArgs{.name = "transformer type"});
-  add(grid.wires, WireArgs{.name = "wire"});
 
   const auto substation = add(grid.substations, nt, "substation");
   const auto level = add(grid.voltage_levels, "level");
@@ -91,6 +91,9 @@ inline MultiCircuit every_kind(std::size_t nt = 1) {
   add(grid.remedial_actions, RemedialActionArgs{.device_idtag = line->idtag, .name = "remedy", .group = remedies});
   const auto plan = add(grid.investment_groups, "plan");
   add(grid.investments, InvestmentArgs{.device_idtag = line->idtag, .name = "investment", .group = plan});
+
+#define KIND(list, Class, singular, words) add_missing(grid.list, nt);
+#include "engine/grid/device_kinds.def"
   return grid;
 }
 

@@ -48,79 +48,47 @@ MultiCircuit with_buses(Documents documents) {
 
 }  // namespace
 
-TEST_CASE("a device without a name gets one") {
+TEST_CASE("each kind has a document, and a device without a name gets one") {
+  using Names = std::map<std::string, std::string>;
+  const Names other_documents = {{"controllable_shunt", "linear_shunt"},
+                                 {"emission_gas", "emission"},
+                                 {"hvdc_line", "hvdc"},
+                                 {"investment_group", "investments_group"},
+                                 {"overhead_line_type", "overhead_line_types"},
+                                 {"remedial_action_group", "remedial_actions_group"},
+                                 {"sequence_line_type", "sequence_line_types"},
+                                 {"transformer", "transformer2w"},
+                                 {"transformer_3w", "transformer3w"},
+                                 {"transformer_nw", "transformernw"},
+                                 {"transformer_type", "transformer_types"},
+                                 {"underground_line_type", "underground_cable_types"},
+                                 {"winding", "windings"},
+                                 {"wire", "wires"}};
+  const Names other_names = {{"hvdc_line", "HVDC Line"},
+                             {"remedial_action", ""},
+                             {"remedial_action_group", ""},
+                             {"switch", "Switch"},
+                             {"transformer_3w", "Branch"},
+                             {"transformer_nw", "TransformerNW"},
+                             {"transformer_type", "TransformerType"},
+                             {"upfc", "Upfc"},
+                             {"vsc", "VSC"},
+                             {"winding", "Winding"}};
+  const auto find = [](const Names& others, const std::string& kind, const std::string& usual) {
+    return others.contains(kind) ? others.at(kind) : usual;
+  };
   Documents documents;
-  for (const char* name : {"modelling_authority",
-                           "area",
-                           "zone",
-                           "country",
-                           "community",
-                           "region",
-                           "municipality",
-                           "facility",
-                           "technology",
-                           "fuel",
-                           "emission",
-                           "substation",
-                           "voltage_level",
-                           "bus",
-                           "bus_bar",
-                           "load",
-                           "static_generator",
-                           "battery",
-                           "generator",
-                           "shunt",
-                           "linear_shunt",
-                           "external_grid",
-                           "current_injection",
-                           "wires",
-                           "overhead_line_types",
-                           "underground_cable_types",
-                           "sequence_line_types",
-                           "transformer_types",
-                           "branch_group",
-                           "transformer2w",
-                           "windings",
-                           "transformer3w",
-                           "transformernw",
-                           "line",
-                           "dc_line",
-                           "hvdc",
-                           "vsc",
-                           "upfc",
-                           "series_reactance",
-                           "switch",
-                           "fluid_node",
-                           "fluid_turbine",
-                           "fluid_pump",
-                           "fluid_p2x",
-                           "fluid_path",
-                           "contingency_group",
-                           "contingency",
-                           "investments_group",
-                           "investment",
-                           "remedial_actions_group",
-                           "remedial_action"}) {
-    documents.emplace_back(name, "[{}, {}]");
-  }
+#define KIND(list, Class, singular, words) \
+  documents.emplace_back(find(other_documents, #singular, #singular), "[{}, {}]");
+#include "engine/grid/device_kinds.def"
   const MultiCircuit grid = read_archive(documents);
-  const std::map<std::string, std::string> fixed = {{"transformer_types", "TransformerType"},
-                                                    {"transformers_nw", "TransformerNW"},
-                                                    {"transformer_3ws", "Branch"},
-                                                    {"vscs", "VSC"},
-                                                    {"upfcs", "Upfc"},
-                                                    {"hvdc_lines", "HVDC Line"},
-                                                    {"switches", "Switch"},
-                                                    {"windings", "Winding"},
-                                                    {"remedial_actions", ""},
-                                                    {"remedial_action_groups", ""}};
-  const auto check = [&](const std::string& list, const std::string& class_name, const auto& devices) {
-    CAPTURE(list);
-    REQUIRE(devices.size() == 2);
-    CHECK(devices[1]->name == (fixed.contains(list) ? fixed.at(list) : class_name + "2"));
+  const auto check = [&](const std::string& kind, const std::string& usual_name, const auto& devices) {
+    REQUIRE_MESSAGE(devices.size() == 2, "read_model_archive.cpp reads no document ", find(other_documents, kind, kind),
+                    ".model");
+    CHECK(devices[1]->name == find(other_names, kind, usual_name));
     CHECK(devices[1]->idtag.size() == 32);
   };
-#define KIND(list, Class, singular, words) check(#list, #Class, grid.list);
+#define KIND(list, Class, singular, words) check(#singular, #Class "2", grid.list);
 #include "engine/grid/device_kinds.def"
 }
 

@@ -12,6 +12,7 @@
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "engine/io/matpower/convert.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 #include "tests/simulations/power_flow/balance.hpp"
@@ -434,6 +435,25 @@ TEST_CASE("the poles of a DC link carry opposite currents") {
     CHECK(complaints == "");
     CHECK(results.V[7].real() == doctest::Approx(-0.98));
   }
+}
+
+TEST_CASE("a power flow fills every series of its results") {
+  TwoAreas areas;
+  MultiCircuit& grid = areas.grid;
+  const auto minus_a = add_dc_bus(grid, "minus A");
+  const auto minus_b = add_dc_bus(grid, "minus B");
+  add_dc_line(grid, minus_a, minus_b, 0.02);
+  convert(grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0})->bus_dc_n = minus_a;
+  convert(grid, areas.dcb, areas.b2, {P_ac, -30.0}, {Q_ac, 0.0})->bus_dc_n = minus_b;
+  add_angle_link(grid, areas.a1, areas.b3, 10.0, 0.0);
+  add_transformer(grid, {.bus_from = areas.a1, .bus_to = areas.a2, .x = 0.1, .tap_phase = 0.1});
+  add(grid, grid.batteries, BatteryArgs{.bus = areas.a1, .P = 5.0});
+  add_shunt(grid, {.bus = areas.a2, .B = 10.0});
+  const PowerFlowResults results = multi_island_pf(grid, {});
+  CHECK(results.converged());
+  for_each_series<PowerFlowResults>([&](const auto& series) {
+    CHECK_MESSAGE(arma::any(arma::vectorise(results.*series.matrix)), series.name, " stays at zero");
+  });
 }
 
 TEST_CASE("the voltages of unequal poles follow from their loads") {

@@ -4,6 +4,7 @@
 #include "engine/simulations/power_flow/export_results.hpp"
 #include "tests/folder.hpp"
 #include "tests/grid/every_kind.hpp"
+#include "tests/simulations/results/files.hpp"
 
 using namespace zelk;
 
@@ -17,56 +18,9 @@ TEST_CASE("an archive has a file for every result and every family") {
   const test::Folder folder;
   const MultiCircuit grid = test::every_kind();
   export_csv_zip(results_for(grid, {0}), folder.file("new/results.zip"), grid);
-  const std::vector<std::string> expected = {
-      "results/bus_voltage_r.csv",
-      "results/bus_voltage_i.csv",
-      "results/bus_s_r.csv",
-      "results/bus_s_i.csv",
-      "results/branch_sf_r.csv",
-      "results/branch_sf_i.csv",
-      "results/branch_st_r.csv",
-      "results/branch_st_i.csv",
-      "results/branch_if_r.csv",
-      "results/branch_if_i.csv",
-      "results/branch_it_r.csv",
-      "results/branch_it_i.csv",
-      "results/branch_tap_module.csv",
-      "results/branch_tap_angle.csv",
-      "results/branch_loading_r.csv",
-      "results/branch_loading_i.csv",
-      "results/branch_losses_r.csv",
-      "results/branch_losses_i.csv",
-      "results/hvdc_pf.csv",
-      "results/hvdc_pt.csv",
-      "results/hvdc_losses.csv",
-      "results/hvdc_loading.csv",
-      "results/vsc_pf.csv",
-      "results/vsc_pfp.csv",
-      "results/vsc_pfn.csv",
-      "results/vsc_st_r.csv",
-      "results/vsc_st_i.csv",
-      "results/vsc_if.csv",
-      "results/vsc_it_r.csv",
-      "results/vsc_it_i.csv",
-      "results/vsc_losses.csv",
-      "results/vsc_loading.csv",
-      "results/generator_p.csv",
-      "results/generator_q.csv",
-      "results/battery_p.csv",
-      "results/battery_q.csv",
-      "results/shunt_q.csv",
-      "results/error_values.csv",
-      "results/converged.csv",
-      "metadata/buses.csv",
-      "metadata/branches.csv",
-      "metadata/hvdc.csv",
-      "metadata/vsc.csv",
-      "metadata/generators.csv",
-      "metadata/batteries.csv",
-      "metadata/shunt_like.csv",
-      "reports/convergence_reports.csv",
-  };
-  CHECK(list_zip_entries(open_zip(folder.file("new/results.zip"))) == expected);
+  test::check_files<PowerFlowResults>(folder.file("new/results.zip"),
+                                      {"results/error_values.csv", "results/converged.csv", "metadata/shunt_like.csv",
+                                       "reports/convergence_reports.csv"});
 }
 
 TEST_CASE("an archive tells results, devices and solver attempts") {
