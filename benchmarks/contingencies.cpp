@@ -11,6 +11,7 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/grid/device_classes.hpp"
+#include "engine/grid/device_info.hpp"
 #include "engine/io/read_file.hpp"
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -31,7 +32,7 @@ double seconds(F&& f) {
 void fail_branches(MultiCircuit& grid, std::size_t count) {
   grid.contingencies.clear();
   grid.contingency_groups.clear();
-  const std::vector<std::string> idtags = grid.get_branch_idtags();
+  const std::vector<std::string> idtags = std::apply(get_idtags, grid.branch_lists());
   count = std::min(count, idtags.size());
   for (std::size_t i = 0; i < count; ++i) {
     const auto group = grid.create_contingency_group();

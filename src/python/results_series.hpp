@@ -11,24 +11,8 @@ namespace zelk {
 
 /// What the columns of a series stand for.
 inline const char* an_element(std::size_t CircuitSizes::* family) {
-  using C = CircuitSizes;
-  if (family == &C::nbr) {
-    return "a branch: lines, DC lines, transformers, windings, UPFCs, series reactances and switches, each kind in the "
-           "order of the grid's list";
-  }
-  if (family == &C::nhvdc) return "an HVDC line";
-  if (family == &C::nvsc) return "a converter";
-  if (family == &C::ngen) return "a generator";
-  if (family == &C::nbatt) return "a battery";
-  if (family == &C::nshunt) return "a shunt, the controllable ones last";
-  if (family == &C::nload) return "a load, static generator, external grid or current injection, in this order";
-  if (family == &C::n_fluid_node) return "a reservoir";
-  if (family == &C::n_fluid_path) return "a river or channel";
-  if (family == &C::n_fluid_injection) return "a turbine, pump or power-to-X plant, in this order";
-  if (family == &C::nfuels) return "a fuel";
-  if (family == &C::nemissions) return "a gas";
-  if (family == &C::ntech) return "a technology";
-  return "a bus";
+  const MultiCircuit grid(1, "", "", 100.0, 50.0);
+  return find_family(device_families(grid), family).one;
 }
 
 // Arguments of constructors of results.

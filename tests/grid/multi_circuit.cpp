@@ -5,6 +5,7 @@
 #include <iostream>
 #include <sstream>
 
+#include "engine/simulations/results/device_families.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -68,24 +69,16 @@ TEST_CASE("results number the devices of a family kind by kind") {
   add(grid.external_grids);
 
   const std::vector<std::string> branches{"line", "dc line", "transformer", "winding", "upfc", "reactance", "switch"};
-  CHECK(grid.get_branch_idtags() == branches);
+  const std::vector<DeviceFamily> families = device_families(grid);
+  const DeviceFamily& all_branches = find_family(families, &CircuitSizes::nbr);
+  CHECK(all_branches.idtags == branches);
+  CHECK(all_branches.make_table().contains("\nline,L,Line,b,B,,,100,120\n"));
   CHECK(grid.get_branch_number() == 7);
-  CHECK(grid.get_shunt_idtags() == std::vector<std::string>{"shunt", "bank"});
+  const DeviceFamily& all_shunts = find_family(families, &CircuitSizes::nshunt);
+  CHECK(all_shunts.idtags == std::vector<std::string>{"shunt", "bank"});
+  CHECK(all_shunts.make_table().contains(",b,B\n"));
   CHECK(grid.get_shunt_like_number() == 2);
   CHECK(grid.get_load_like_number() == 1);
-
-  const std::vector<RatedBranchInfo> info = grid.get_rated_branch_info();
-  REQUIRE(info.size() == 7);
-  CHECK(info[0].name == "L");
-  CHECK(info[0].device_type == "Line");
-  CHECK(info[0].bus_from_idtag == "b");
-  CHECK(info[0].bus_from_name == "B");
-  CHECK(info[0].bus_to_idtag.empty());
-  CHECK(info[0].rate == 100.0);
-  CHECK(info[0].contingency_rate == 120.0);
-  CHECK(info[6].idtag == "switch");
-  CHECK(grid.get_shunt_info()[0].bus_name == "B");
-  CHECK(grid.get_shunt_info()[1].bus_name.empty());
 }
 
 TEST_CASE("default devices are listed, counted and of the grid's length") {

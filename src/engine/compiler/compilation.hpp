@@ -2,6 +2,7 @@
 
 #include "engine/compiler/check_grid.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/devices/branch.hpp"
 #include "engine/devices/injection.hpp"
 
 namespace zelk {

@@ -32,6 +32,4 @@ RatedBranchInfo rated_branch_info(const BranchParent& branch) {
   return {branch_info(branch), rate, rate * branch.contingency_factor.get(0)};
 }
 
-std::vector<DeviceInfo> get_bus_info(const DeviceList<Bus>& buses) { return describe_devices(device_info, buses); }
-
 }  // namespace zelk

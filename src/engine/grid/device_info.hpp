@@ -1,7 +1,7 @@
 #pragma once
 
 // What exported results say about the devices whose values they hold: one record a device, its fields in the order of
-// the columns. The get functions take any number of device lists and walk them one after the other.
+// the columns.
 
 #include <string>
 #include <vector>
@@ -44,6 +44,7 @@ InjectionInfo injection_info(const InjectionParent& injection);
 BranchInfo branch_info(const BranchParent& branch);
 RatedBranchInfo rated_branch_info(const BranchParent& branch);
 
+/// Walks the lists one after the other.
 template <typename Info, typename Device, typename... T>
 std::vector<Info> describe_devices(Info (*describe)(const Device&), const DeviceList<T>&... lists) {
   std::vector<Info> records;
@@ -55,26 +56,6 @@ std::vector<Info> describe_devices(Info (*describe)(const Device&), const Device
   return records;
 }
 
-template <typename... T>
-std::vector<std::string> get_idtags(const DeviceList<T>&... lists) {
-  return describe_devices(device_idtag, lists...);
-}
-
-std::vector<DeviceInfo> get_bus_info(const DeviceList<Bus>& buses);
-
-template <typename... T>
-std::vector<InjectionInfo> get_injection_info(const DeviceList<T>&... lists) {
-  return describe_devices(injection_info, lists...);
-}
-
-template <typename... T>
-std::vector<BranchInfo> get_branch_info(const DeviceList<T>&... lists) {
-  return describe_devices(branch_info, lists...);
-}
-
-template <typename... T>
-std::vector<RatedBranchInfo> get_rated_branch_info(const DeviceList<T>&... lists) {
-  return describe_devices(rated_branch_info, lists...);
-}
+inline constexpr auto get_idtags = [](const auto&... lists) { return describe_devices(device_idtag, lists...); };
 
 }  // namespace zelk

@@ -10,7 +10,6 @@ namespace zelk {
 namespace {
 
 constexpr auto total_size = [](const auto&... lists) { return (lists.size() + ...); };
-constexpr auto idtags = [](const auto&... lists) { return get_idtags(lists...); };
 
 template <typename T>
 std::string next_name(const char* prefix, const DeviceList<T>& list) {
@@ -35,17 +34,6 @@ void MultiCircuit::print_stats() const {
 std::size_t MultiCircuit::get_branch_number() const { return std::apply(total_size, branch_lists()); }
 std::size_t MultiCircuit::get_load_like_number() const { return std::apply(total_size, load_like_lists()); }
 std::size_t MultiCircuit::get_shunt_like_number() const { return std::apply(total_size, shunt_like_lists()); }
-
-std::vector<std::string> MultiCircuit::get_branch_idtags() const { return std::apply(idtags, branch_lists()); }
-std::vector<std::string> MultiCircuit::get_shunt_idtags() const { return std::apply(idtags, shunt_like_lists()); }
-
-std::vector<RatedBranchInfo> MultiCircuit::get_rated_branch_info() const {
-  return std::apply([](const auto&... lists) { return zelk::get_rated_branch_info(lists...); }, branch_lists());
-}
-
-std::vector<InjectionInfo> MultiCircuit::get_shunt_info() const {
-  return std::apply([](const auto&... lists) { return get_injection_info(lists...); }, shunt_like_lists());
-}
 
 std::shared_ptr<Bus> MultiCircuit::create_bus() {
   return create(buses, BusArgs{.nt = nt, .name = next_name("Bus", buses)});

@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "engine/grid/assets.hpp"
-#include "engine/grid/device_info.hpp"
 
 namespace zelk {
 
@@ -36,11 +35,6 @@ class MultiCircuit : public Assets {
   std::size_t get_branch_number() const;
   std::size_t get_load_like_number() const;
   std::size_t get_shunt_like_number() const;
-
-  std::vector<std::string> get_branch_idtags() const;
-  std::vector<std::string> get_shunt_idtags() const;
-  std::vector<RatedBranchInfo> get_rated_branch_info() const;
-  std::vector<InjectionInfo> get_shunt_info() const;
 
   // A new device with default values, already listed. Its name counts the devices of its kind.
   std::shared_ptr<Bus> create_bus();

@@ -1,5 +1,7 @@
 #include "engine/simulations/results/device_families.hpp"
 
+#include <algorithm>
+
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/device_tables.hpp"
 
@@ -7,45 +9,52 @@ namespace zelk {
 
 namespace {
 
-/// Of records without a bus, such as fuels.
-template <typename T>
-std::string record_table(const DeviceList<T>& records) {
-  return make_bus_info_csv(describe_devices(device_info, records));
+/// Of devices in one list or several. The table tells what `describe` says of each.
+template <typename Info, typename Device, typename... Lists>
+DeviceFamily family(std::size_t CircuitSizes::* size, const char* name, const char* one,
+                    std::string (*make_table)(const std::vector<Info>&), Info (*describe)(const Device&),
+                    const std::tuple<Lists...>& lists) {
+  return {size, name, one, std::apply(get_idtags, lists), [=] {
+            return std::apply([&](const auto&... list) { return make_table(describe_devices(describe, list...)); },
+                              lists);
+          }};
 }
 
 }  // namespace
 
 std::vector<DeviceFamily> device_families(const MultiCircuit& grid) {
   using G = CircuitSizes;
-  const auto loads = grid.load_like_lists();
   return {
-      {&G::nbus, "buses", get_idtags(grid.buses), [&] { return make_bus_info_csv(get_bus_info(grid.buses)); }},
-      {&G::nbr, "branches", grid.get_branch_idtags(),
-       [&] { return make_rated_branch_info_csv(grid.get_rated_branch_info()); }},
-      {&G::nhvdc, "hvdc", get_idtags(grid.hvdc_lines),
-       [&] { return make_branch_info_csv(get_branch_info(grid.hvdc_lines)); }},
-      {&G::nvsc, "vsc", get_idtags(grid.vscs), [&] { return make_branch_info_csv(get_branch_info(grid.vscs)); }},
-      {&G::ngen, "generators", get_idtags(grid.generators),
-       [&] { return make_injection_info_csv(get_injection_info(grid.generators)); }},
-      {&G::nbatt, "batteries", get_idtags(grid.batteries),
-       [&] { return make_injection_info_csv(get_injection_info(grid.batteries)); }},
-      {&G::nload, "load_like", std::apply([](const auto&... lists) { return get_idtags(lists...); }, loads),
-       [&grid] {
-         return std::apply([](const auto&... lists) { return make_injection_info_csv(get_injection_info(lists...)); },
-                           grid.load_like_lists());
-       }},
-      {&G::nshunt, "shunt_like", grid.get_shunt_idtags(),
-       [&] { return make_injection_info_csv(grid.get_shunt_info()); }},
-      {&G::n_fluid_node, "fluid_nodes", get_idtags(grid.fluid_nodes), {}},
-      {&G::n_fluid_path, "fluid_paths", get_idtags(grid.fluid_paths), {}},
+      family(&G::nbus, "buses", "a bus", make_bus_info_csv, device_info, std::tie(grid.buses)),
+      family(&G::nbr, "branches",
+             "a branch: lines, DC lines, transformers, windings, UPFCs, series reactances and switches, each kind in "
+             "the order of the grid's list",
+             make_rated_branch_info_csv, rated_branch_info, grid.branch_lists()),
+      family(&G::nhvdc, "hvdc", "an HVDC line", make_branch_info_csv, branch_info, std::tie(grid.hvdc_lines)),
+      family(&G::nvsc, "vsc", "a converter", make_branch_info_csv, branch_info, std::tie(grid.vscs)),
+      family(&G::ngen, "generators", "a generator", make_injection_info_csv, injection_info, std::tie(grid.generators)),
+      family(&G::nbatt, "batteries", "a battery", make_injection_info_csv, injection_info, std::tie(grid.batteries)),
+      family(&G::nload, "load_like", "a load, static generator, external grid or current injection, in this order",
+             make_injection_info_csv, injection_info, grid.load_like_lists()),
+      family(&G::nshunt, "shunt_like", "a shunt, the controllable ones last", make_injection_info_csv, injection_info,
+             grid.shunt_like_lists()),
+      {&G::n_fluid_node, "fluid_nodes", "a reservoir", get_idtags(grid.fluid_nodes), {}},
+      {&G::n_fluid_path, "fluid_paths", "a river or channel", get_idtags(grid.fluid_paths), {}},
       {&G::n_fluid_injection,
        "fluid_injections",
+       "a turbine, pump or power-to-X plant, in this order",
        get_idtags(grid.fluid_turbines, grid.fluid_pumps, grid.fluid_p2xs),
        {}},
-      {&G::nfuels, "fuels", get_idtags(grid.fuels), [&] { return record_table(grid.fuels); }},
-      {&G::nemissions, "emissions", get_idtags(grid.emission_gases), [&] { return record_table(grid.emission_gases); }},
-      {&G::ntech, "technologies", get_idtags(grid.technologies), [&] { return record_table(grid.technologies); }},
+      family(&G::nfuels, "fuels", "a fuel", make_bus_info_csv, device_info, std::tie(grid.fuels)),
+      family(&G::nemissions, "emissions", "a gas", make_bus_info_csv, device_info, std::tie(grid.emission_gases)),
+      family(&G::ntech, "technologies", "a technology", make_bus_info_csv, device_info, std::tie(grid.technologies)),
   };
+}
+
+const DeviceFamily& find_family(const std::vector<DeviceFamily>& families, std::size_t CircuitSizes::* size) {
+  const auto family = std::ranges::find(families, size, &DeviceFamily::size);
+  if (family == families.end()) throw std::logic_error("device_families.cpp lacks the family of a series");
+  return *family;
 }
 
 }  // namespace zelk

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "engine/core/results_export.hpp"
 #include "engine/simulations/results/series.hpp"
 
@@ -11,8 +9,8 @@ namespace zelk {
 template <typename Results>
 void add_series(std::vector<ZipEntry>& entries, const Results& results, const std::vector<DeviceFamily>& families) {
   for_each_series<Results>([&](const auto& series) {
-    const auto family = std::ranges::find(families, series.family, &DeviceFamily::size);
-    add_results(entries, series.file, results.time_array, family->idtags, results.*series.matrix);
+    const DeviceFamily& family = find_family(families, series.family);
+    add_results(entries, series.file, results.time_array, family.idtags, results.*series.matrix);
   });
 }
 
