@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <map>
+
 #include "tests/grid/every_kind.hpp"
 
 using namespace zelk;
@@ -77,6 +79,24 @@ TEST_CASE("the devices of a deep copy refer to one another") {
            copy.fluid_turbines[0].get(), copy.fluid_pumps[0].get(), copy.fluid_p2xs[0].get()}) {
     CHECK(unit->plant == copy.fluid_nodes[0]);
     CHECK(unit->generator == copy.generators[0]);
+  }
+}
+
+TEST_CASE("a deep copy holds no device of the grid") {
+  MultiCircuit grid = test::every_kind(3);
+  grid.contingencies.clear();  // whose groups stay shared
+  grid.remedial_actions.clear();
+  const auto count_holders = [&] {
+    std::map<std::string, long> holders;
+#define KIND(list, Class, singular, words) \
+  for (const auto& device : grid.list) holders[#list] += device.use_count();
+#include "engine/grid/device_kinds.def"
+    return holders;
+  };
+  const auto before = count_holders();
+  const MultiCircuit copy = grid.deep_copy();
+  for (const auto& [list, holders] : count_holders()) {
+    CHECK_MESSAGE(holders == before.at(list), "deep_copy.cpp leaves references to ", list);
   }
 }
 

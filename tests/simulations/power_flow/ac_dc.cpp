@@ -452,7 +452,7 @@ TEST_CASE("a power flow fills every series of its results") {
   const PowerFlowResults results = multi_island_pf(grid, {});
   CHECK(results.converged());
   for_each_series<PowerFlowResults>([&](const auto& series) {
-    CHECK_MESSAGE(arma::any(arma::vectorise(results.*series.matrix)), series.name, " stays at zero");
+    CHECK_MESSAGE(arma::any(arma::vectorise(results.*series.matrix)), std::string(series.name), " stays at zero");
   });
 }
 
