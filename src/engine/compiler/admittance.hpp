@@ -6,6 +6,8 @@
 //   ys  = 1 / (R + j X)          ysh2 = (G + j B) / 2          tap = m (cos tau + j sin tau)
 //   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt) = -ys tap / (m² vf vt)
 //   ytt = (ys + ysh2) / vt²             ytf = -ys / (tap vt vf) = -ys conj(tap) / (m² vt vf)
+//
+// Usual term: pi model.
 
 #include <complex>
 

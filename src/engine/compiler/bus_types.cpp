@@ -8,6 +8,7 @@
 // there are as many of the one as of the other, and the equations are as many as the unknowns. Where several buses
 // serve one voltage, that bus itself or else the first one leads: the power of the others is given (PQ), and the power
 // flow moves it until all of them do their part. The first device that asks for a voltage sets it.
+// Usual term: remote voltage control.
 
 #include "engine/compiler/bus_types.hpp"
 

@@ -2,6 +2,8 @@
 //
 //   P    = Pset, or Pset + angle_droop (Va_f - Va_t) within the rating of the line
 //   loss = r I²,   I = P / (Vn Vset) of the end where P enters
+//
+// Usual term for a power that follows the angles: AC line emulation.
 
 #include <algorithm>
 

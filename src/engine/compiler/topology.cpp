@@ -1,4 +1,5 @@
 // Which buses belong together, by closed switches and by connection.
+// Usual term: topology processing.
 
 #include <algorithm>
 #include <numeric>

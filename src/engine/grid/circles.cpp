@@ -2,6 +2,7 @@
 // would keep one another alive for ever. So a grid that ends looks who still holds them from outside, and cuts the
 // references of those that nobody reaches any more. Only references from branch to branch can close a circle: all
 // others lead from branches and injections down to buses, groups and catalogues.
+// Usual term: cycle collection.
 
 #include "engine/grid/circles.hpp"
 

@@ -11,6 +11,7 @@ namespace zelk {
 /// At the root, HiGHS 1.14 may cut off the best answer and call another one optimal. This search cuts nothing: it
 /// branches on one integer after the other and solves what is left as a continuous model. It does about as much work as
 /// the solve that it checks.
+/// See A. H. Land and A. G. Doig, "An Automatic Method of Solving Discrete Programming Problems", 1960.
 std::optional<HighsSolution> find_cheaper_answer(const Highs& highs);
 
 /// Solves a model with integers that is not unbounded by the same search alone, and leaves the answer in `highs`.

@@ -7,6 +7,7 @@
 //
 // so that bounds of y and r are rows in x alone. Few bounds of y ever bind: those that do in the relaxation come first,
 // then those that an answer breaks.
+// Usual term for rows that come when they are broken: lazy constraints.
 
 #include "engine/lp/dependent_columns.hpp"
 

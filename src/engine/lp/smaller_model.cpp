@@ -4,6 +4,7 @@
 //     a_j x_j <= upper - least of the others,   a_j x_j >= lower - greatest of the others
 //
 // which rounds the bounds of an integer, and settles a continuous column once it has only one value left.
+// See M. W. P. Savelsbergh, "Preprocessing and Probing Techniques for Mixed Integer Programming Problems", 1994.
 
 #include "engine/lp/smaller_model.hpp"
 

@@ -1,5 +1,6 @@
 // A candidate differs from a clearing that is already known by a few changes: paradoxical orders that lose money there
 // are forbidden, and forbidden ones that would earn at its prices are allowed.
+// Usual term: local search.
 
 #include <algorithm>
 #include <cmath>

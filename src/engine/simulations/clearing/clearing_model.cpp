@@ -1,6 +1,7 @@
 // A market with some of its paradoxical orders forbidden is cleared in two steps: the mixed-integer program says which
 // blocks and complex orders are accepted. With these decisions fixed a linear program is left, and the duals of its
 // balances are the prices.
+// Usual terms: uniform prices, paradoxically rejected orders.
 
 #include "engine/simulations/clearing/clearing_model.hpp"
 

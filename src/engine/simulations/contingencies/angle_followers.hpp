@@ -12,6 +12,8 @@
 // the outage leaves:
 //
 //     Δθ = X (P - A Δp)   and   Δp = c Aᵀ Δθ   give   (1 + c Aᵀ X A) Δp = c Aᵀ X P
+//
+// Usual terms: AC line emulation, phase-shifting transformers.
 
 #include <optional>
 

@@ -12,6 +12,7 @@
 //     J dx + B du = dP,   C dx + D du = 0   give   du = (C J⁻¹ B - D)⁻¹ C J⁻¹ dP
 //
 // Other taps and converters stay where they are.
+// Usual term: adjoint sensitivities.
 
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 

@@ -9,6 +9,7 @@
 // where H_k = PTDF_F(k) - PTDF_T(k). Where 1 - H_kk = 0, branch k holds the grid together: its column is zero.
 //
 // Both matrices grow with the square of the grid. A single row or column takes one solve, and studies ask for those.
+// See A. J. Wood and B. F. Wollenberg, "Power Generation, Operation, and Control", 1984.
 
 #include <optional>
 

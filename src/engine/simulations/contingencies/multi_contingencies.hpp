@@ -8,6 +8,7 @@
 //     M = LODF_C (I - LODF_CC off its diagonal)⁻¹,   S = PTDF_B + M PTDF_CB,   O = ODF + M ODF_C
 //
 // Groups that cut the grid apart keep the flows that LODF gives them; `run_contingencies` adds what a split changes.
+// See T. Güler, G. Gross and M. Liu, "Generalized Line Outage Distribution Factors", 2007.
 
 #include "engine/simulations/contingencies/linear_analysis.hpp"
 #include "engine/simulations/contingencies/outages.hpp"

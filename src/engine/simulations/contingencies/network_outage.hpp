@@ -9,6 +9,7 @@
 //
 // Where K holds an island together G is singular: the island falls into parts. Then just enough branches of K stay in
 // the equations to tie the parts together. As long as the powers of each part balance they carry nothing.
+// See Alsaç, Stott and Tinney, "Sparsity-Oriented Compensation Methods for Modified Network Solutions", 1983.
 
 #include "engine/simulations/contingencies/linear_network.hpp"
 

@@ -13,6 +13,7 @@
 //     end       the program promises next to nothing
 //
 // Each dispatch that is taken has less merit than the one before, so that nothing swings.
+// Usual term: sequential linear programming with a trust region.
 
 #include "engine/simulations/curtailment/curtail.hpp"
 

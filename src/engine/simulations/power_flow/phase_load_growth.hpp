@@ -14,6 +14,7 @@ struct LoadGrowth {
 
 /// Follows the voltages while the loads grow. Where they end short of their size, the voltages collapse: the circuit
 /// has no solution that a grid could come to.
+/// Usual term: continuation power flow.
 LoadGrowth grow_loads(const PhaseCircuit& circuit, const SolverSettings& settings);
 
 }  // namespace zelk

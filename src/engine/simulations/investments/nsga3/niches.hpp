@@ -3,6 +3,7 @@
 // Reference directions point from the best values of all objectives into every corner of the objectives' space. An
 // individual lives in the niche of the direction that its objectives are nearest to, and a population that fills all
 // niches evenly shows every kind of compromise.
+// See I. Das and J. E. Dennis, "Normal-Boundary Intersection", 1998.
 
 #include <armadillo>
 #include <cstdint>

@@ -20,6 +20,7 @@ struct Nsga3Result : Population {
 /// Searches for the best compromises between many objectives by the genetic algorithm NSGA-III, until at least
 /// `max_evaluations` individuals are scored. Settings that make no sense, and answers of the problem that have the
 /// wrong size, end it without a population: the message says why.
+/// See K. Deb and H. Jain, "An Evolutionary Many-Objective Optimization Algorithm", part I, 2014.
 Nsga3Result nsga3_optimize(MultiObjectiveProblem& problem, const Nsga3Options& options, std::uint64_t max_evaluations);
 
 }  // namespace zelk

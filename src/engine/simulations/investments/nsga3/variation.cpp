@@ -10,6 +10,7 @@
 //
 // Polynomial mutation moves a value by d (xu - xl), where d has a density that falls with (1 - |d|)^eta and ends at the
 // bounds.
+// See K. Deb and R. B. Agrawal, "Simulated Binary Crossover for Continuous Search Space", 1995.
 
 #include "engine/simulations/investments/nsga3/variation.hpp"
 

@@ -4,6 +4,7 @@
 //     -rate <= flow_c + pos - neg <= rate              at the cost of the branch's overload for pos + neg
 //
 // HVDC lines and converters that are left keep their power, even where they follow the angles.
+// See O. Alsaç and B. Stott, "Optimal Load Flow with Steady-State Security", 1974.
 
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 

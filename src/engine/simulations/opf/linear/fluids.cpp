@@ -7,6 +7,7 @@
 //     flow = max_flow_rate / (efficiency power_bound) |p|
 //
 // Levels are in units of 3600 m³, which is 1 m³/s for an hour: so all numbers of the model are of a size.
+// Usual term: hydrothermal scheduling.
 
 #include <algorithm>
 #include <cmath>

@@ -17,6 +17,7 @@
 //
 // A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
 // these slopes grow, the cheapest blocks fill first.
+// Usual terms: economic dispatch, unit commitment.
 
 #include <algorithm>
 #include <cmath>

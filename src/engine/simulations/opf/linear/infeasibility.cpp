@@ -2,6 +2,8 @@
 // limits clash:
 //
 //     min sum of s   with   a x + s⁺ - s⁻ = b,   a x - s <= b,   a x + s >= b
+//
+// See J. W. Chinneck, "Feasibility and Infeasibility in Optimization", 2008.
 
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 

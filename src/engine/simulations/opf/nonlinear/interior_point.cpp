@@ -21,6 +21,7 @@
 //
 // Where H bends down along a step, the step leads to a saddle or uphill. More and more on the diagonal turns it round,
 // and holds x where next to nothing depends on it and the equations are singular.
+// See S. Mehrotra, "On the Implementation of a Primal-Dual Interior Point Method", 1992.
 
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 

@@ -20,6 +20,7 @@
 //     ± (Qg - slope Pg - limit)                                      generators with a capability curve
 //
 // Quantities without a choice are no variables: the angles of references and DC buses, and all with equal limits.
+// Usual term: AC optimal power flow in polar coordinates.
 
 #include "engine/simulations/opf/nonlinear/nonlinear_opf_problem.hpp"
 

@@ -9,6 +9,8 @@ namespace zelk {
 /// which limits clash:
 ///
 ///     min  sum(s) + weight f(x)   subject to   g(x) = 0,   h(x) <= s,   s >= 0
+///
+/// Usual term: elastic constraints.
 class RelaxedLimits : public NonlinearProgram {
  public:
   /// The program must outlive this one, which starts from the same point.

@@ -8,6 +8,7 @@
 //     J dx = e_row
 //
 // Then g comes true where h(x) = -g / (g' dx). The tap goes back when that lies inside its range.
+// Usual term: active-set method.
 
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
 

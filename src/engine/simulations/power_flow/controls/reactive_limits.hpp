@@ -10,6 +10,7 @@ namespace zelk {
 
 /// Where the devices of each voltage stand follows from the state alone, yet whoever moves may send others back. So
 /// they move together first, and one at a time when that leads nowhere.
+/// Usual term: PV-PQ switching.
 class ReactiveLimits final : public Control {
  public:
   /// Continuous shunts always have their limits; machines and links have them where `machines_are_limited`.

@@ -8,6 +8,7 @@
 // The slack buses, whose power is free, are then left with their own part. Several of them share it as the angles ask.
 // Before the first solution nothing is known of the losses: with Scalc = 0 all share the rest, so that the slack buses
 // needn't deliver it alone.
+// Usual terms: distributed slack, participation factors.
 
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 

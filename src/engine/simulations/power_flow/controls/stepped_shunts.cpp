@@ -2,6 +2,7 @@
 // nearly is, so that the slopes d(1/Vm) / dB at one solution tell what a step does to the voltages at all shunts. With
 // them these are switched one after the other, the one furthest outside its limits first, and none does what another
 // one has already done.
+// Usual term: switched shunts.
 
 #include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
 

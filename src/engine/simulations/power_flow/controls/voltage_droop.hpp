@@ -15,6 +15,7 @@ namespace zelk {
 /// Each stretch of the droop is a straight line q = a + b Vm, which is a constant power and a constant current. So a
 /// solver solves it exactly, and the control only looks whether the voltage has come to another stretch. It moves by
 /// one stretch at a time, so that a steep droop does not make it swing.
+/// Usual term: volt-var curve.
 class VoltageDroop final : public Control {
  public:
   VoltageDroop(IslandProblem& problem, const arma::cx_vec& V);

@@ -14,6 +14,7 @@
 //
 // A line that sends P loses r P²: the other end gets the rest. What is left to choose, the controls hold: two equations
 // of each converter, one of each tap and line. So there are as many equations as unknowns, whatever is controlled.
+// Usual term: unified AC/DC power flow.
 
 #include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
 

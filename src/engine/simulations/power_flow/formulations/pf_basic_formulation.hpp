@@ -15,6 +15,7 @@ namespace zelk {
 ///     Sbus  = S + conj(I + Y Vm) Vm
 ///
 /// The system is square when there are as many pqv buses as p buses: each remote regulation makes one of each.
+/// See W. F. Tinney and C. E. Hart, "Power Flow Solution by Newton's Method", 1967.
 class PfBasicFormulation : public PfFormulationTemplate {
  public:
   /// The problem must outlive the formulation.

@@ -18,6 +18,7 @@
 // Behind a delta winding a part of the grid may have no way to earth at all, so that its voltages to earth are open. It
 // is earthed at that winding, by an admittance that only equal currents in all phases take. Where the loads need no way
 // back through the earth, it carries nothing.
+// Usual term: unbalanced three-phase power flow.
 
 #include "engine/simulations/power_flow/formulations/phase_circuit.hpp"
 

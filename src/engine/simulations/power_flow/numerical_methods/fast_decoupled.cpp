@@ -5,6 +5,7 @@
 //
 // B' and B'' are constant and factorised once. Where reactive power depends on the voltage, Q = q0 + q1 Vm + q2 Vm²,
 // the diagonal of B'' holds q0 - q2 beside the susceptance.
+// See B. Stott and O. Alsaç, "Fast Decoupled Load Flow", 1974.
 
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"

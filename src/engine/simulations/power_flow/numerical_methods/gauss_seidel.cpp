@@ -4,6 +4,7 @@
 //     PV buses   the same step with the Q_k that balances, then |V_k| is set back to its set point
 //
 // Buses of a remote voltage control have no such step: an island that holds some does not converge by this method.
+// See J. B. Ward and H. W. Hale, "Digital Computer Solution of Power-Flow Problems", 1956.
 
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"

@@ -11,6 +11,7 @@
 // U_c and Q_(c-1) solve a linear system whose matrix is the same for every order c, as X_c = -conj(U_c) / conj(U0)² +
 // ... At s = 1 the series sums up to the solution. Where it does not converge its Padé approximant still may, and where
 // neither does, the state at a smaller s is a better one to begin a new series from.
+// See A. Trias, "The Holomorphic Embedding Load Flow Method", 2012.
 
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"

@@ -7,6 +7,7 @@
 // next to nothing: most steps need none, and on a large grid it holds back for long what many buses have in common,
 // such as the angles of an area. Where a step promises next to nothing, F has its minimum, and the grid no solution
 // near.
+// See K. Madsen, H. B. Nielsen and O. Tingleff, "Methods for Non-Linear Least Squares Problems", 2004.
 
 #include <algorithm>
 #include <cmath>

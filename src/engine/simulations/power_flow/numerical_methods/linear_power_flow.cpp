@@ -9,6 +9,8 @@
 //
 //     [ -Bs   G ] [ Va - Va_slack ]   [ P - P(V0) ]   at every bus but the slack
 //     [ -Gs  -B ] [ Vm - 1        ] = [ Q - Q(V0) ]   where Q is specified
+//
+// See B. Stott, J. Jardim and O. Alsaç, "DC Power Flow Revisited", 2009.
 
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"

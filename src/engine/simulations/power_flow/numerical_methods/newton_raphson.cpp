@@ -13,6 +13,8 @@
 //
 //     dy      <- dy + (s_i·dy / s_i·s_i) s_(i+1)     for all steps but the last, s
 //     s_next   = dy / (1 - s·dy / s·s)
+//
+// See P. Deuflhard, "Newton Methods for Nonlinear Problems", 2004.
 
 #include <cmath>
 

@@ -6,6 +6,7 @@
 // take h_gn when it fits, else h_sd cut to the radius, else the point where the way from h_sd to h_gn leaves the
 // region. The region grows after a step that lowers F by nearly what the linear model promised and shrinks after a poor
 // one; a step that does not lower F is refused.
+// See K. Madsen, H. B. Nielsen and O. Tingleff, "Methods for Non-Linear Least Squares Problems", 2004.
 
 #include <algorithm>
 #include <cmath>
