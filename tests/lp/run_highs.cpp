@@ -169,6 +169,34 @@ TEST_CASE("rounding errors of large terms neither end the process nor change the
   CHECK(solve(equation.lp).objective == doctest::Approx(7));
 }
 
+TEST_CASE("bounds that mean none don't end the process") {
+  SmallModel cuts;
+  cuts.column(1, 0, 1, HighsVarType::kInteger);
+  cuts.column(0.502, -1, 10.7953, HighsVarType::kInteger);
+  cuts.column(0, 0, 1, HighsVarType::kInteger);
+  cuts.column(-1, -1e7, 12, HighsVarType::kInteger);
+  cuts.column(1, 4.61348, 10, HighsVarType::kInteger);
+  cuts.column(0, 0, 1, HighsVarType::kInteger);
+  cuts.row(-12, {-8, 0, 0, -1, 0, 1}, -12);
+  cuts.row(-1e15, {0, 0, 0, -7}, infinity);
+  cuts.row(-infinity, {0, 0, 1, 1.667, -1}, 11.004);
+  CHECK(solve(cuts.lp).objective == doctest::Approx(-3.502));
+
+  SmallModel one_column;
+  one_column.column(-1, -0.6, infinity, HighsVarType::kInteger);
+  one_column.row(-infinity, {4.323}, 1e15);
+  one_column.row(21.915, {4.343}, infinity);
+  CHECK(solve(one_column.lp).objective == doctest::Approx(-1e15 / 4.323));
+
+  SmallModel presolve;
+  presolve.column(-1, -1e9, 1e15);
+  presolve.column(0, -1e7, 8);
+  presolve.column(-1, -0.02, 1e12);
+  presolve.column(0, 0, 8);
+  presolve.row(19.584, {-3.394, 3.86, 1, 20000}, 19.584);
+  CHECK(solve(presolve.lp).objective == doctest::Approx(-1e12 - (1e12 + 160030.88 - 19.584) / 3.394));
+}
+
 TEST_CASE("coefficients far apart don't end the process") {
   SmallModel model;
   model.column(1.0, 0.0, 1e9);

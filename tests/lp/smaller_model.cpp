@@ -52,10 +52,9 @@ double least_cost(const HighsLp& lp, std::vector<double>& x) {
   highs.setOptionValue("threads", 1);
   highs.setOptionValue("mip_rel_gap", 0.0);
   REQUIRE(highs.passModel(lp) == HighsStatus::kOk);
-  run_highs(highs);
+  if (lp.num_col_ > 0 && run_highs(highs) != HighsModelStatus::kOptimal) return kHighsInf;
   x = highs.getSolution().col_value;
-  const bool has_answer = highs.getModelStatus() == HighsModelStatus::kOptimal || lp.num_col_ == 0;
-  return has_answer ? (lp.num_col_ == 0 ? lp.offset_ : highs.getInfo().objective_function_value) : kHighsInf;
+  return lp.objectiveValue(x);
 }
 
 double broken_by(const HighsLp& lp, const std::vector<double>& x) {

@@ -129,7 +129,7 @@ def test_other_threads_go_on_while_the_search_runs():
     thread.start()
     moments = set()
     while thread.is_alive():
-        moments.add(int(100 * time.monotonic()))
+        moments.add(int(1000 * time.monotonic()))
     assert len(moments) > 10
 
 

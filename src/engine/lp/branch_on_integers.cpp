@@ -37,6 +37,7 @@ class Search {
  private:
   void branch() {
     check_interrupt();
+    model_.setOptionValue("simplex_iteration_limit", iterations_left_);
     model_.run();
     if (model_.getModelStatus() != HighsModelStatus::kOptimal) {
       is_complete_ &= model_.getModelStatus() == HighsModelStatus::kInfeasible;
@@ -101,8 +102,7 @@ std::optional<HighsSolution> find_cheaper_answer(const Highs& highs) {
   return Search(highs, least, std::max<HighsInt>(1000, info.simplex_iteration_count)).run();
 }
 
-HighsModelStatus branch_on_integers(Highs& highs) {
-  constexpr HighsInt most_iterations = 20000;
+HighsModelStatus branch_on_integers(Highs& highs, HighsInt most_iterations) {
   Search search(highs, kHighsInf, most_iterations);
   const auto answer = search.run();
   if (!search.is_complete()) return HighsModelStatus::kIterationLimit;

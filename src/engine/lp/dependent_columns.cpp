@@ -16,7 +16,6 @@
 #include <utility>
 
 #include "engine/lp/run_highs.hpp"
-#include "engine/lp/smaller_model.hpp"
 
 namespace zelk {
 namespace {
@@ -62,12 +61,11 @@ class Elimination {
     if (!is_possible_) return {};
     first_rows().add_to(reduced_);
     dive();
-    while (const auto answer = search()) {
-      const auto& [x, bound] = *answer;
-      const Rows rows = broken_rows(x);
+    while (const auto x = search()) {
+      const Rows rows = broken_rows(*x);
       if (rows.lower.empty()) return x;
       if (rows.add_to(reduced_) == HighsStatus::kError) return {};
-      if (keep_integers(x) && is_best(bound)) return start_;
+      if (keep_integers(*x) && is_best(*x)) return start_;
     }
     return {};
   }
@@ -161,30 +159,18 @@ class Elimination {
     return false;
   }
 
-  struct Answer {
-    std::vector<double> x;
-    double bound;  // what any answer costs at least
-  };
-
   /// The best answer of the reduced model.
-  std::optional<Answer> search() {
-    const auto smaller = make_smaller(reduced_.getLp());
-    if (!smaller) return {};
-    if (smaller->columns.empty()) return Answer{smaller->values, smaller->lp.offset_};
+  std::optional<std::vector<double>> search() {
     Highs highs;
     set_quiet(highs, relaxation_.getOptions().threads);
-    // Around its few integers these take longer than they save.
-    for (const char* search : {"mip_heuristic_run_rins", "mip_heuristic_run_rens"}) highs.setOptionValue(search, false);
-    highs.passModel(smaller->lp);
+    highs.passModel(reduced_.getLp());
     if (!start_.empty()) {
       HighsSolution start;
-      for (const HighsInt j : smaller->columns) start.col_value.push_back(start_[j]);
+      start.col_value = start_;
       highs.setSolution(start);
     }
     if (run_highs(highs) != HighsModelStatus::kOptimal) return {};
-    const HighsInfo& info = highs.getInfo();
-    return Answer{smaller->whole(highs.getSolution().col_value),
-                  smaller->lp.isMip() ? info.mip_dual_bound : info.objective_function_value};
+    return highs.getSolution().col_value;
   }
 
   /// Solves the reduced model with the integers of an answer that lacked rows. The next search begins there.
@@ -201,9 +187,10 @@ class Elimination {
     return true;
   }
 
-  /// Whether the answer where the next search would begin is as good as one can ask for.
-  bool is_best(double bound) const {
-    return std::abs(cost_ - bound) <= reduced_.getOptions().mip_rel_gap * std::abs(cost_);
+  /// Whether the answer where the next search would begin costs next to nothing more than one without the missing rows.
+  bool is_best(const std::vector<double>& x) const {
+    const double least = reduced_.getLp().objectiveValue(x);
+    return std::abs(cost_ - least) <= 0.1 * reduced_.getOptions().mip_rel_gap * std::abs(cost_);
   }
 
   /// Adds the rows that break on the way from the relaxation to integers, and begins with the answer there. Each of

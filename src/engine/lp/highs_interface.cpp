@@ -129,28 +129,6 @@ bool has_infinite_cost(const HighsLp& lp) {
   return is_infinite(lp.offset_) || std::ranges::any_of(lp.col_cost_, is_infinite);
 }
 
-/// Divides the costs by a power of two where they are high: solving models with integers, HiGHS ends the process when
-/// rounding errors of an objective exceed its tolerance. Returns the power.
-double scale_costs(HighsLp& lp) {
-  constexpr int greatest_exponent = 27;
-  double greatest = 0.0;
-  for (const double cost : lp.col_cost_) greatest = std::max(greatest, std::abs(cost));
-  const int exponent = greatest > 0.0 ? std::ilogb(greatest) - greatest_exponent : 0;
-  if (exponent <= 0) return 1.0;
-  const double scale = std::ldexp(1.0, exponent);
-  for (double& cost : lp.col_cost_) cost /= scale;
-  lp.offset_ /= scale;
-  return scale;
-}
-
-void unscale(LpResult& result, double scale) {
-  if (scale == 1.0) return;
-  result.objective *= scale;
-  for (std::vector<double>* duals : {&result.col_dual, &result.row_dual}) {
-    for (double& dual : *duals) dual *= scale;
-  }
-}
-
 HighsLp highs_model(const LpModel& model) {
   HighsLp lp;
   set_columns(lp, model);
@@ -353,7 +331,6 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads, const L
 
   say("loading model...");
   const bool is_finite = !has_infinite_cost(lp);
-  const double scale = is_finite ? scale_costs(lp) : 1.0;
   const bool is_loaded = is_finite && highs.passModel(std::move(lp)) != HighsStatus::kError;
   say("Solving...");
   const HighsModelStatus status = is_loaded ? run_from_start(highs, model, before) : HighsModelStatus::kModelError;
@@ -368,7 +345,6 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads, const L
     say("Highs failed :(");
     result.status_name = "not ok";
   }
-  unscale(result, scale);
   say("Done!");
   return result;
 }

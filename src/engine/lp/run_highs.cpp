@@ -14,10 +14,9 @@
 namespace zelk {
 namespace {
 
-constexpr double integer_tolerance = 1e-6;
+constexpr HighsInt few_iterations = 300;
+constexpr HighsInt many_iterations = 20000;
 constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
-
-bool presolve_errs_with_integers(const Highs& highs) { return highs.versionMajor() == 1 && highs.versionMinor() < 15; }
 
 /// HiGHS keeps its worker threads for the thread that calls it, and refuses to run with another number of them.
 void allow_thread_count(const Highs& highs) {
@@ -54,25 +53,6 @@ void hear_the_user(Highs& highs) {
   highs.startCallback(kCallbackSimplexInterrupt);
   highs.startCallback(kCallbackIpmInterrupt);
   highs.startCallback(kCallbackMipInterrupt);
-}
-
-/// Without presolve HiGHS aborts at fractional bounds of an integer column.
-void round_integer_bounds(Highs& highs) {
-  const HighsLp& lp = highs.getLp();
-  std::vector<HighsInt> columns;
-  std::vector<double> lower;
-  std::vector<double> upper;
-  for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    if (lp.integrality_[column] != HighsVarType::kInteger) continue;
-    const double rounded_lower = std::ceil(lp.col_lower_[column] - integer_tolerance);
-    const double rounded_upper = std::floor(lp.col_upper_[column] + integer_tolerance);
-    if (rounded_lower == lp.col_lower_[column] && rounded_upper == lp.col_upper_[column]) continue;
-    columns.push_back(column);
-    lower.push_back(rounded_lower);
-    upper.push_back(rounded_upper);
-  }
-  if (columns.empty()) return;
-  highs.changeColsBounds(static_cast<HighsInt>(columns.size()), columns.data(), lower.data(), upper.data());
 }
 
 double sign_of_costs(const HighsLp& lp) { return lp.sense_ == ObjSense::kMinimize ? 1.0 : -1.0; }
@@ -119,32 +99,37 @@ HighsStatus run_without_presolve(Highs& highs) {
   const HighsOptions before = highs.getOptions();
   highs.setOptionValue("presolve", "off");
   highs.setOptionValue("solver", "choose");  // the interior point method may run forever on an unbounded model
-  // HiGHS aborts on integers when no row has a term. Nothing ties the columns to one another then, and the best corner
-  // of their rounded bounds is integer by itself.
-  if (highs.getLp().a_matrix_.numNz() == 0) highs.setOptionValue("solve_relaxation", true);
   highs.setOptionValue("mip_heuristic_run_feasibility_jump", false);  // which may read beyond its arrays
   highs.setOptionValue("mip_detect_symmetry", false);  // takes longer than it saves, and hears no user meanwhile
-  // Searches for good answers presolve smaller models, where other rules may end the process.
-  highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
+  // These presolve smaller models, which may end the process.
+  for (const char* search : {"rins", "rens", "root_reduced_cost"}) {
+    highs.setOptionValue(std::string("mip_heuristic_run_") + search, false);
+  }
   const HighsStatus status = highs.run();
   highs.passOptions(before);
   check_interrupt();
   return status;
 }
 
+/// How far a column may go from 0, at least.
+double reach(const HighsLp& lp, HighsInt column, double without_bounds) {
+  double size = 1.0;
+  for (const double bound : {lp.col_lower_[column], lp.col_upper_[column]}) {
+    size = std::max(size, std::isfinite(bound) ? std::abs(bound) : without_bounds);
+  }
+  return size;
+}
+
 /// Whether a term can get so large that HiGHS may end the process: with integers it does when the rounding errors of a
 /// row exceed its tolerance. It scales a row by the greatest coefficient of its continuous columns.
 bool has_large_terms(const HighsLp& lp) {
-  constexpr double large = 1e8;
+  constexpr double large = 1e7;
   constexpr double unlimited = 1e4;  // how far columns without bounds go, at least, before others limit them
   const HighsSparseMatrix& matrix = lp.a_matrix_;
   std::vector<double> scale(lp.num_row_);
   std::vector<double> greatest(lp.num_row_);
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    double size = 1.0;
-    for (const double bound : {lp.col_lower_[column], lp.col_upper_[column]}) {
-      size = std::max(size, std::isfinite(bound) ? std::abs(bound) : unlimited);
-    }
+    const double size = reach(lp, column, unlimited);
     if (size > large) return true;
     const bool is_continuous = lp.integrality_[column] == HighsVarType::kContinuous;
     for (HighsInt e = matrix.start_[column]; e < matrix.start_[column + 1]; ++e) {
@@ -159,31 +144,14 @@ bool has_large_terms(const HighsLp& lp) {
   });
 }
 
-/// Most of such terms come from bounds that mean none, and are gone once other rows have had their say.
-HighsModelStatus run_with_large_terms(Highs& highs) {
-  const auto smaller = make_smaller(highs.getLp());
-  if (!smaller) return HighsModelStatus::kInfeasible;
-  Highs rest;
-  rest.passOptions(highs.getOptions());
-  rest.passModel(smaller->lp);
-  rest.changeObjectiveOffset(0.0);  // the gap that is left is one of the rest
-  HighsModelStatus status = HighsModelStatus::kOptimal;
-  if (!smaller->columns.empty()) status = has_large_terms(rest.getLp()) ? branch_on_integers(rest) : run_highs(rest);
-  if (status != HighsModelStatus::kOptimal) return status;
-  HighsSolution solution;
-  solution.col_value = smaller->whole(rest.getSolution().col_value);
-  highs.setSolution(solution);
-  return status;
-}
-
-/// Branching may never end, or end the process, where integers without bounds fit nowhere. Presolve tells: it errs with
-/// optima alone, and its simplest rules, which can't be switched off, do.
+/// Branching may take for ever where integers that can go far fit nowhere. Presolve tells: it errs with optima alone,
+/// and its simplest rules, which can't be switched off, do.
 bool has_no_integers(Highs& highs) {
+  constexpr double far = 1e4;
   const HighsLp& lp = highs.getLp();
-  if (lp.a_matrix_.numNz() == 0) return false;  // presolve would end the process
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const bool has_end = std::isfinite(lp.col_lower_[column]) && std::isfinite(lp.col_upper_[column]);
-    if (lp.integrality_[column] != HighsVarType::kInteger || has_end) continue;
+    const bool goes_far = lp.col_upper_[column] - lp.col_lower_[column] > far;
+    if (lp.integrality_[column] != HighsVarType::kInteger || !goes_far) continue;
     const HighsInt rules_off = highs.getOptions().presolve_rule_off;
     highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
     highs.presolve();
@@ -193,44 +161,87 @@ bool has_no_integers(Highs& highs) {
   return false;
 }
 
-/// Presolve divides coefficients by one another, and ends the process where a row is left with one that is as good as
-/// 0.
-bool has_wide_coefficients(const HighsLp& lp) {
+/// Whether a term can get so large that others drown in its rounding errors: presolve ends the process where it divides
+/// by what is left of them.
+bool has_wide_terms(const HighsLp& lp) {
   constexpr double wide = 1e12;
+  const HighsSparseMatrix& matrix = lp.a_matrix_;
   double least = kHighsInf;
   double greatest = 0.0;
-  for (const double value : lp.a_matrix_.value_) {
-    if (value == 0.0) continue;
-    least = std::min(least, std::abs(value));
-    greatest = std::max(greatest, std::abs(value));
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const double size = reach(lp, column, 1.0);
+    for (HighsInt e = matrix.start_[column]; e < matrix.start_[column + 1]; ++e) {
+      const double coefficient = std::abs(matrix.value_[e]);
+      if (coefficient == 0.0) continue;
+      least = std::min(least, coefficient);
+      greatest = std::max(greatest, coefficient * size);
+    }
   }
   return greatest > wide * least;
 }
 
-/// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
-HighsStatus run_with_integers(Highs& highs) {
-  const HighsStatus status = run_without_presolve(highs);
-  const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
-  const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt;
-  if (!cheaper) return status;
-  highs.setSolution(*cheaper);  // where the next run starts
-  return run_without_presolve(highs);
+/// Divides costs by a power of two where they are high: HiGHS ends the process when rounding errors of an objective
+/// exceed its tolerance.
+void scale_costs(HighsLp& lp) {
+  constexpr int greatest_exponent = 20;
+  double greatest = 0.0;
+  for (const double cost : lp.col_cost_) greatest = std::max(greatest, std::abs(cost));
+  const int exponent = greatest > 0.0 ? std::ilogb(greatest) - greatest_exponent : 0;
+  for (double& cost : lp.col_cost_) cost = std::ldexp(cost, -std::max(exponent, 0));
 }
 
-/// Of a model that improves without end, if it has a solution. Looking for one, HiGHS may end the process where
-/// integers have no end.
+/// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
+HighsModelStatus branch_and_cut(Highs& highs) {
+  if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
+  HighsStatus status = run_without_presolve(highs);
+  const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
+  if (const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt) {
+    highs.setSolution(*cheaper);  // where the next run starts
+    status = run_without_presolve(highs);
+  }
+  return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
+}
+
+/// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
+/// HiGHS, unless large terms would make these end the process.
+HighsModelStatus choose_integers(Highs& highs) {
+  const bool needs_branching = has_large_terms(highs.getLp());
+  const HighsModelStatus status = branch_on_integers(highs, needs_branching ? many_iterations : few_iterations);
+  return status == HighsModelStatus::kIterationLimit && !needs_branching ? branch_and_cut(highs) : status;
+}
+
+/// Solves what is left of a model with integers once its bounds have had their say.
+HighsModelStatus run_with_integers(Highs& highs) {
+  const auto smaller = make_smaller(highs.getLp());
+  if (!smaller) return HighsModelStatus::kInfeasible;
+  HighsLp lp = smaller->lp;
+  lp.offset_ = 0.0;  // the gap that is left is one of the rest
+  scale_costs(lp);
+  Highs rest;
+  rest.passOptions(highs.getOptions());
+  rest.passModel(std::move(lp));
+  HighsSolution solution;
+  if (const std::vector<double>& start = highs.getSolution().col_value; !start.empty()) {
+    for (const HighsInt column : smaller->columns) solution.col_value.push_back(start[column]);
+    rest.setSolution(solution);
+  }
+  hear_the_user(rest);
+  HighsModelStatus status = HighsModelStatus::kOptimal;
+  if (!smaller->columns.empty()) status = rest.getLp().isMip() ? choose_integers(rest) : run_highs(rest);
+  if (status != HighsModelStatus::kOptimal) return status;
+  solution.col_value = smaller->whole(rest.getSolution().col_value);
+  highs.setSolution(solution);
+  return status;
+}
+
+/// Of a model that improves without end, if it has a solution. Integers without end may leave that open.
 HighsModelStatus unbounded_status(const Highs& highs) {
-  constexpr double wide = 1e5;  // beyond 1e6 its cuts may end the process too
   Highs any;
   any.passOptions(highs.getOptions());
   HighsLp lp = highs.getLp();
   lp.col_cost_.assign(lp.num_col_, 0.0);
-  for (HighsInt column = 0; lp.isMip() && column < lp.num_col_; ++column) {
-    if (std::isinf(lp.col_lower_[column])) lp.col_lower_[column] = std::min(-wide, lp.col_upper_[column]);
-    if (std::isinf(lp.col_upper_[column])) lp.col_upper_[column] = std::max(wide, lp.col_lower_[column]);
-  }
   any.passModel(std::move(lp));
-  const HighsModelStatus status = run_highs(any);
+  const HighsModelStatus status = highs.getLp().isMip() ? branch_on_integers(any, many_iterations) : run_highs(any);
   if (status == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
   return status == HighsModelStatus::kInfeasible ? status : HighsModelStatus::kUnboundedOrInfeasible;
 }
@@ -243,16 +254,9 @@ HighsModelStatus run_highs(Highs& highs) {
   highs.setOptionValue("optimality_tolerance", kHighsInf);  // rounding errors of an objective beyond it end the process
   highs.zeroAllClocks();
   hear_the_user(highs);
-  const bool needs_care = highs.getLp().isMip() && presolve_errs_with_integers(highs);
-  if (needs_care) round_integer_bounds(highs);
   if (improves_without_end(highs)) return unbounded_status(highs);
-  if (needs_care) {
-    if (has_large_terms(highs.getLp())) return run_with_large_terms(highs);
-    if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
-  }
-  const HighsStatus status = needs_care                             ? run_with_integers(highs)
-                             : has_wide_coefficients(highs.getLp()) ? run_without_presolve(highs)
-                                                                    : highs.run();
+  if (highs.getLp().isMip()) return run_with_integers(highs);
+  const HighsStatus status = has_wide_terms(highs.getLp()) ? run_without_presolve(highs) : highs.run();
   check_interrupt();
   return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
 }

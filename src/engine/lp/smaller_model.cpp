@@ -40,7 +40,7 @@ class Reduction {
   std::optional<SmallerModel> run() {
     constexpr int most_passes = 10;
     for (HighsInt j = 0; j < lp_.num_col_; ++j) {
-      if (lp_.col_lower_[j] > lp_.col_upper_[j]) return {};
+      if (!narrow(j, lp_.col_lower_[j], lp_.col_upper_[j]) || lp_.col_lower_[j] > lp_.col_upper_[j]) return {};
     }
     has_changed_ = true;
     for (int pass = 0; has_changed_ && pass < most_passes; ++pass) {

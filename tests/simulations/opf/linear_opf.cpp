@@ -1000,7 +1000,7 @@ TEST_CASE("A dumped model is another solver's too") {
     run_highs(highs);
     const auto told = std::ranges::find(results.logger.entries, "Objective function", &LogEntry::msg);
     REQUIRE(told != results.logger.entries.end());
-    CHECK(highs.getInfo().objective_function_value == Approx(std::stod(told->value)));
+    CHECK(highs.getLp().objectiveValue(highs.getSolution().col_value) == Approx(std::stod(told->value)));
   }
 }
 

@@ -10,6 +10,8 @@
 #include <format>
 #include <limits>
 #include <stdexcept>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "engine/core/notes.hpp"
@@ -19,12 +21,14 @@ namespace zelk::clearing {
 
 namespace {
 
-/// Whether the solver found an optimum, and how long it took.
-bool solve(Highs& solver, double& seconds) {
+constexpr std::string_view optimal = "Optimal";
+
+/// What became of the solver's model in the solver's words, and how long it took.
+std::string solve(Highs& solver, double& seconds) {
   const auto start = std::chrono::steady_clock::now();
   const HighsModelStatus status = run_highs(solver);
   seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  return status == HighsModelStatus::kOptimal;
+  return solver.modelStatusToString(status);
 }
 
 }  // namespace
@@ -67,11 +71,10 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   }
 
   ClearingResult result;
-  const bool is_cleared = solve(solver_, result.t_milp_s);
-  result.status = solver_.modelStatusToString(solver_.getModelStatus());
-  if (!is_cleared) return result;
+  result.status = solve(solver_, result.t_milp_s);
+  if (result.status != optimal) return result;
   last_solution_ = solver_.getSolution().col_value;
-  result.welfare = program_.value_scale * lp.objectiveValue(last_solution_);
+  result.welfare = lp.objectiveValue(last_solution_);
 
   for (std::size_t j = 0; j < lp.integrality_.size(); ++j) {
     if (lp.integrality_[j] != HighsVarType::kInteger) continue;
@@ -79,9 +82,10 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
   }
   lp.integrality_.clear();
   pass(lp);
-  result.optimal = solve(solver_, result.t_lp_s);
+  const std::string status = solve(solver_, result.t_lp_s);
+  result.optimal = status == optimal;
   if (!result.optimal) {
-    result.status = "LP:" + solver_.modelStatusToString(solver_.getModelStatus());
+    result.status = "LP:" + status;
     return result;
   }
   read_prices(result);
@@ -108,7 +112,6 @@ HighsLp ClearingModel::allowed_program(const std::vector<std::uint8_t>& sco_allo
 
 /// Nothing of earlier programs sways this one.
 void ClearingModel::pass(HighsLp lp) {
-  substitute_fixed_columns(lp);
   if (solver_.passModel(std::move(lp)) == HighsStatus::kOk) return;
   const std::runtime_error error("HiGHS rejected the clearing model");
   for (std::size_t p = 0; p < input_.n_periods(); ++p) {
@@ -126,7 +129,7 @@ void ClearingModel::read_prices(ClearingResult& result) const {
   const auto price = [&](std::size_t balance) {
     const std::int32_t row = program_.balance_row[balance];
     if (row < 0) return std::numeric_limits<double>::quiet_NaN();
-    return program_.value_scale * solution.row_dual[static_cast<std::size_t>(row)];
+    return solution.row_dual[static_cast<std::size_t>(row)];
   };
   const auto value = [&](std::int32_t column) { return solution.col_value[static_cast<std::size_t>(column)]; };
   for (std::size_t p = 0; p < input_.n_periods(); ++p) {

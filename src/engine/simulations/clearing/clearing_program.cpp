@@ -98,16 +98,6 @@ void add_columns(const ClearingInput& input, ClearingProgram& program) {
   }
 }
 
-/// HiGHS aborts at costs so great that their rounding exceeds its tolerances.
-void scale_costs(ClearingProgram& program) {
-  constexpr double greatest_cost = 1e8;
-  std::vector<double>& costs = program.lp.col_cost_;
-  double greatest = 0.0;
-  for (const double cost : costs) greatest = std::max(greatest, std::abs(cost));
-  while (greatest / program.value_scale > greatest_cost) program.value_scale *= 2.0;  // which rounds nothing
-  for (double& cost : costs) cost /= program.value_scale;
-}
-
 /// A zone without orders balances too, by its exchange alone; it has no price.
 void add_balances(const ClearingInput& input, ClearingProgram& program) {
   std::vector<Row> balances(2 * input.n_periods());
@@ -169,34 +159,12 @@ ClearingProgram build_program(const ClearingInput& input) {
   program.lp.a_matrix_.format_ = MatrixFormat::kRowwise;
   number_columns(input, program);
   add_columns(input, program);
-  scale_costs(program);
   add_balances(input, program);
   add_blocks(input, program);
   add_complex_orders(input, program);
   program.lp.a_matrix_.num_col_ = program.n_cols;
   program.lp.a_matrix_.num_row_ = program.lp.num_row_;
   return program;
-}
-
-void substitute_fixed_columns(HighsLp& lp) {
-  HighsSparseMatrix& matrix = lp.a_matrix_;
-  std::size_t kept = 0;
-  std::size_t k = 0;
-  for (std::size_t row = 0; row < static_cast<std::size_t>(lp.num_row_); ++row) {
-    for (const auto end = static_cast<std::size_t>(matrix.start_[row + 1]); k < end; ++k) {
-      const auto column = static_cast<std::size_t>(matrix.index_[k]);
-      if (lp.col_lower_[column] == lp.col_upper_[column]) {
-        lp.row_lower_[row] -= matrix.value_[k] * lp.col_lower_[column];
-        lp.row_upper_[row] -= matrix.value_[k] * lp.col_lower_[column];
-      } else {
-        matrix.index_[kept] = matrix.index_[k];
-        matrix.value_[kept++] = matrix.value_[k];
-      }
-    }
-    matrix.start_[row + 1] = static_cast<HighsInt>(kept);
-  }
-  matrix.index_.resize(kept);
-  matrix.value_.resize(kept);
 }
 
 }  // namespace zelk::clearing

@@ -22,12 +22,8 @@ struct ClearingProgram {
   std::vector<std::int32_t> balance_row;  // of period p and zone z at 2p + z; -1 where the zone has no orders
   std::vector<std::vector<std::size_t>> sco_orders;
   HighsLp lp;
-  double value_scale = 1.0;  // of welfare and prices: what the solver calls 1
 };
 
 ClearingProgram build_program(const ClearingInput& input);
-
-/// Takes the columns out of the rows that have one possible value. With them, HiGHS at times cuts off the optimum.
-void substitute_fixed_columns(HighsLp& lp);
 
 }  // namespace zelk::clearing
