@@ -14,6 +14,8 @@
 namespace zelk {
 namespace {
 
+// Of plain branching. The few settle most small models; 1,000 make a day of unit commitment take 10 % longer. The many
+// take seconds.
 constexpr HighsInt few_iterations = 300;
 constexpr HighsInt many_iterations = 20000;
 constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
@@ -123,7 +125,7 @@ double reach(const HighsLp& lp, HighsInt column, double without_bounds) {
 /// Whether a term can get so large that HiGHS may end the process: with integers it does when the rounding errors of a
 /// row exceed its tolerance. It scales a row by the greatest coefficient of its continuous columns.
 bool has_large_terms(const HighsLp& lp) {
-  constexpr double large = 1e7;
+  constexpr double large = 1e7;      // with 1e8 HiGHS ends one process in 20,000 random models
   constexpr double unlimited = 1e4;  // how far columns without bounds go, at least, before others limit them
   const HighsSparseMatrix& matrix = lp.a_matrix_;
   std::vector<double> scale(lp.num_row_);

@@ -12,11 +12,11 @@
 #include <cstdio>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <stdexcept>
 #include <utility>
 
 #include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
 #include "engine/simulations/clearing/clearing_model.hpp"
 
 namespace zelk::clearing {
@@ -25,41 +25,10 @@ namespace {
 
 constexpr double no_welfare = -std::numeric_limits<double>::infinity();
 
-/// One model a worker, made when it is first needed.
-class Models {
- public:
-  Models(const ClearingInput& input, const HeuristicOptions& options) : input_(input), options_(options) {}
-
-  std::unique_ptr<ClearingModel> take() {
-    {
-      const std::lock_guard lock(mutex_);
-      if (!idle_.empty()) {
-        auto model = std::move(idle_.back());
-        idle_.pop_back();
-        return model;
-      }
-    }
-    auto model = std::make_unique<ClearingModel>(input_, false, options_.mip_rel_gap, options_.time_limit_s);
-    if (options_.search_mip_rel_gap >= 0.0) model->setMipRelGap(options_.search_mip_rel_gap);
-    return model;
-  }
-
-  void give_back(std::unique_ptr<ClearingModel> model) {
-    const std::lock_guard lock(mutex_);
-    idle_.push_back(std::move(model));
-  }
-
- private:
-  const ClearingInput& input_;
-  const HeuristicOptions& options_;
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<ClearingModel>> idle_;
-};
-
 class Search {
  public:
   Search(const ClearingInput& input, const HeuristicOptions& options)
-      : input_(input), options_(options), models_(input, options) {}
+      : input_(input), options_(options), models_([this] { return make_model(); }) {}
 
   HeuristicResult run() {
     std::vector<Candidate> batch{all_paradoxical_orders(1)};
@@ -82,6 +51,12 @@ class Search {
     return {std::vector(input_.n_sco(), allowed), std::vector(input_.n_blocks(), allowed)};
   }
 
+  std::unique_ptr<ClearingModel> make_model() const {
+    auto model = std::make_unique<ClearingModel>(input_, false, options_.mip_rel_gap, options_.time_limit_s);
+    if (options_.search_mip_rel_gap >= 0.0) model->setMipRelGap(options_.search_mip_rel_gap);
+    return model;
+  }
+
   Outcome solve(ClearingModel& model, const Candidate& candidate) const {
     const bool has_hint = options_.use_hints && !hint_.empty();
     Outcome outcome;
@@ -95,9 +70,7 @@ class Search {
     seen_.insert(batch.begin(), batch.end());
     std::vector<Outcome> outcomes(batch.size());
     const auto clear_one = [&](std::size_t j) {
-      auto model = models_.take();
-      outcomes[j] = solve(*model, batch[j]);
-      models_.give_back(std::move(model));
+      models_.lend([&](const std::unique_ptr<ClearingModel>& model) { outcomes[j] = solve(*model, batch[j]); });
     };
     ParallelFor(std::size_t{0}, batch.size(), clear_one, static_cast<unsigned>(std::max(options_.n_threads, 1)));
 
@@ -164,15 +137,17 @@ class Search {
 
   /// Clears the chosen candidate again with the final gap. What is known stays unless the answer is better.
   void refine() {
-    const auto model = models_.take();
-    model->setMipRelGap(options_.mip_rel_gap);
-    Outcome outcome = solve(*model, result_.iterations[static_cast<std::size_t>(result_.best)]);
+    Outcome outcome;
+    models_.lend([&](const std::unique_ptr<ClearingModel>& model) {
+      model->setMipRelGap(options_.mip_rel_gap);
+      outcome = solve(*model, result_.iterations[static_cast<std::size_t>(result_.best)]);
+    });
     if (is_better(outcome.clearing, result_.best_result)) result_.best_result = std::move(outcome.clearing);
   }
 
   const ClearingInput& input_;
   const HeuristicOptions& options_;
-  Models models_;
+  Pool<std::unique_ptr<ClearingModel>> models_;
   HeuristicResult result_;
   std::set<Candidate> seen_;
   std::vector<double> hint_;  // the solution of greatest welfare
