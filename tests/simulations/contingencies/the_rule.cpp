@@ -286,6 +286,18 @@ TEST_CASE("A study by power flows gives what they give with the devices switched
   }
 }
 
+TEST_CASE("a unit holds the voltage of its own bus once an outage leaves no way to the one it regulates") {
+  MultiCircuit grid = three_bus_ring();  // one bus holds its voltage by itself, and another one helps it
+  add_generator(grid, {.bus = grid.buses[2], .vset = 1.0});
+  add_generator(grid, {.bus = grid.buses[1], .P = 10.0, .vset = 1.03})->control_bus.fill(grid.buses[2]);
+  const auto group = add(grid.contingency_groups, "the way");
+  add(grid.contingencies, ContingencyArgs{.device_idtag = grid.lines[1]->idtag, .group = group});
+  ContingencyAnalysisOptions options;
+  options.pf_options.solver_type = SolverType::NR;
+  const auto results = run_contingencies_at(grid, options, 1);
+  CHECK(std::abs(results.voltage(1, 0)) == doctest::Approx(1.03));
+}
+
 TEST_CASE("a step without a converter doesn't take over what its neighbour has found with it") {
   MultiCircuit grid = three_bus_ring(8);  // more than a thread studies one by one
   std::shared_ptr<Vsc> converter;

@@ -8,6 +8,7 @@
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
+#include "engine/simulations/power_flow/remote_regulation.hpp"
 
 namespace zelk {
 
@@ -38,8 +39,7 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
   if (!nc_) nc_ = std::make_unique<NumericalCircuit>(step_.nc);
   const auto turn = turn_whole_grid(outage);
   // Whoever regulates another bus looks for the way there, which a blocked branch must not seem to be.
-  const bool looks_for_ways = std::ranges::contains(step_.nc.bus_data.bus_types, BusMode::P);
-  if (!turn || looks_for_ways) {
+  if (!turn || regulates_another(step_.nc)) {
     nc_->share_structure(nullptr);
     for (const arma::uword k : outage.branches) changed_->set(nc_->passive_branch_data.active[k], 0);
     return solve_rest(turn);

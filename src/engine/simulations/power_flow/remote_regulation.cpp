@@ -59,11 +59,6 @@ class VoltagePairs {
   std::vector<arma::sword> balance_of_;  // that the voltage of each bus has taken
 };
 
-bool regulates_another(const NumericalCircuit& island) {
-  const auto any = [](const auto& units) { return arma::any(units.controllable_bus_idx >= 0); };
-  return any(island.generator_data) || any(island.battery_data) || any(island.shunt_data);
-}
-
 /// Buses whose units serve the voltage of another one that doesn't feel them.
 std::vector<std::size_t> find_blocked(const BusControl& control, const arma::sp_cx_mat& Ybus) {
   Flags floating(control.types.size());
@@ -87,6 +82,11 @@ std::vector<std::size_t> find_blocked(const BusControl& control, const arma::sp_
 }
 
 }  // namespace
+
+bool regulates_another(const NumericalCircuit& circuit) {
+  const auto any = [](const auto& units) { return arma::any(units.controllable_bus_idx >= 0); };
+  return any(circuit.generator_data) || any(circuit.battery_data) || any(circuit.shunt_data);
+}
 
 arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_mat& Ybus, SimulationIndices& buses,
                              arma::cx_vec& V0, Logger& logger) {

@@ -6,6 +6,9 @@
 
 namespace zelk {
 
+/// Whether a unit holds the voltage of another bus than its own.
+bool regulates_another(const NumericalCircuit& circuit);
+
 /// The bus whose voltage the reactive power of each bus of an island serves, -1: none; empty where each serves its own.
 ///
 /// Reactive power reaches the voltage of another bus only by a way of buses whose voltages float, and a bus on it
