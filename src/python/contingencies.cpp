@@ -56,35 +56,17 @@ Without `pf_options` its power flows are linear ones, those after each outage to
                "*PowerFlow*: what a power flow for every outage gives. No other is supported."));
 }
 
-/// The columns of the report, as arguments and as properties.
+/// The columns of the report, as arguments and as properties. A flag may be left out.
 auto entry_fields() {
-  using E = ContingencyTableEntry;
-  return std::tuple{
-      required(&E::time_index, "time_index", "Position of the time step."),
-      required(&E::t_prob, "t_prob", "Probability of the time step."),
-      required(&E::mon_idx, "mon_idx", "Position of the monitored branch."),
-      required(&E::con_group_idx, "con_group_idx",
-               "Position of the contingency group among the active ones. Where groups are inactive, this is not its "
-               "place in `grid.contingency_groups`."),
-      required(&E::area_from, "area_from", "Area at the branch's from end."),
-      required(&E::area_to, "area_to", "Area at the branch's to end."),
-      required(&E::base_name, "base_name", "Name of the monitored branch."),
-      required(&E::contingency_name, "contingency_name", "Name of the contingency group, \"Base\" before any outage."),
-      required(&E::base_rating, "base_rating", "Rating of the branch (MW)."),
-      required(&E::contingency_rating, "contingency_rating", "Its rating in contingencies (MW)."),
-      required(&E::srap_rating, "srap_rating", "Rating up to which remedial actions make an overload acceptable (MW)."),
-      required(
-          &E::base_flow, "base_flow",
-          "Size of the flow before the contingency (MW), as all flows at the end of the branch that carries more."),
-      required(&E::post_contingency_flow, "post_contingency_flow", "Size of the flow after it (MW)."),
-      required(&E::post_srap_flow, "post_srap_flow", "Size of the flow after remedial actions (MW)."),
-      required(&E::base_loading, "base_loading", "Loading before the contingency (pu of `base_rating`)."),
-      required(&E::post_contingency_loading, "post_contingency_loading", "Loading after it (pu of `base_rating`)."),
-      required(&E::post_srap_loading, "post_srap_loading", "Loading after remedial actions (pu of `base_rating`)."),
-      required(&E::msg_ov, "msg_ov", "Verdict on the overload."),
-      required(&E::msg_srap, "msg_srap", "Verdict on remedial actions."),
-      required(&E::srap_power, "srap_power", "What remedial actions take off the flow (MW)."),
-      optional(&E::solved_by_srap, "solved_by_srap", "Whether they relieve the overload.")};
+  const auto field = []<typename Value>(const ReportColumn<ContingencyTableEntry, Value>& column) {
+    if constexpr (std::is_same_v<Value, bool>) {
+      return optional(column.value, column.name, column.doc);
+    } else {
+      return required(column.value, column.name, column.doc);
+    }
+  };
+  return std::apply([&](const auto&... columns) { return std::tuple{field(columns)...}; },
+                    ContingencyTableEntry::columns());
 }
 
 /// Binds a method that takes the columns of a row.

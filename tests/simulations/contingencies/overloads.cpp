@@ -154,6 +154,8 @@ TEST_CASE("A report is a text table") {
   CHECK(table.contains("| -2.250000 - 0.500000j |"));
   CHECK(std::ranges::count(table, '\n') == 7);
   CHECK(report.to_string(-1).contains("| 100 "));
+  const std::string names = table.substr(0, table.find("\n|", table.find("\n|") + 1));
+  CHECK(std::ranges::count(names, '|') == report.nCols());  // one more than columns, as headers count the time stamp
 }
 
 TEST_CASE("Reactive power that stays on a branch is not relieved") {

@@ -18,27 +18,26 @@ std::vector<std::int32_t> ContingencyResultsReport::get_index() const {
   return index;
 }
 
+namespace {
+
+/// Calls f with every column that tables show.
+template <typename F>
+void for_each_shown(F&& f) {
+  const auto show = [&](const auto& column) {
+    if (column.header) f(column);
+  };
+  std::apply([&](const auto&... columns) { (show(columns), ...); }, ContingencyTableEntry::columns());
+}
+
+}  // namespace
+
 const std::vector<std::string>& ContingencyResultsReport::get_headers() {
-  static const std::vector<std::string> headers{"Time idx",
-                                                "Time",
-                                                "Probability cluster",
-                                                "Area 1",
-                                                "Area 2",
-                                                "Monitored",
-                                                "Contingency",
-                                                "Base rating (MW)",
-                                                "Contingency rating (MW)",
-                                                "SRAP rating (MW)",
-                                                "Base flow (MW)",
-                                                "Post-Contingency flow (MW)",
-                                                "Post-SRAP flow (MW)",
-                                                "Base loading (pu)",
-                                                "Post-Contingency loading (pu)",
-                                                "Post-SRAP loading (pu)",
-                                                "Overload",
-                                                "SRAP availability",
-                                                "SRAP Power (MW)",
-                                                "Solved with SRAP"};
+  static const std::vector<std::string> headers = [] {
+    std::vector<std::string> headers;
+    for_each_shown([&](const auto& column) { headers.push_back(column.header); });
+    headers.insert(headers.begin() + 1, "Time");
+    return headers;
+  }();
   return headers;
 }
 
@@ -47,30 +46,6 @@ const std::vector<std::string>& ContingencyResultsReport::get_headers() {
 namespace {
 
 using Row = std::vector<std::string>;
-
-/// Calls f with the name and the value of every column.
-template <typename F>
-void for_each_column(const ContingencyTableEntry& e, F&& f) {
-  f("time_index", e.time_index);
-  f("t_prob", e.t_prob);
-  f("area_from", e.area_from);
-  f("area_to", e.area_to);
-  f("base_name", e.base_name);
-  f("contingency_name", e.contingency_name);
-  f("base_rating", e.base_rating);
-  f("contingency_rating", e.contingency_rating);
-  f("srap_rating", e.srap_rating);
-  f("base_flow", e.base_flow);
-  f("post_contingency_flow", e.post_contingency_flow);
-  f("post_srap_flow", e.post_srap_flow);
-  f("base_loading", e.base_loading);
-  f("post_contingency_loading", e.post_contingency_loading);
-  f("post_srap_loading", e.post_srap_loading);
-  f("msg_ov", e.msg_ov);
-  f("msg_srap", e.msg_srap);
-  f("srap_power", e.srap_power);
-  f("solved_by_srap", e.solved_by_srap);
-}
 
 std::string to_cell(std::uint64_t value, int) { return std::to_string(value); }
 std::string to_cell(double value, int precision) { return std::format("{:.{}f}", value, precision); }
@@ -93,10 +68,10 @@ std::size_t length(const std::string& text) {
 std::string ContingencyResultsReport::to_string(int precision) const {
   precision = std::max(precision, 0);
   std::vector<Row> rows(1);
-  for_each_column({}, [&](const char* name, const auto&) { rows[0].push_back(name); });
+  for_each_shown([&](const auto& column) { rows[0].push_back(column.name); });
   for (const ContingencyTableEntry& entry : entries) {
     Row& row = rows.emplace_back();
-    for_each_column(entry, [&](const char*, const auto& value) { row.push_back(to_cell(value, precision)); });
+    for_each_shown([&](const auto& column) { row.push_back(to_cell(entry.*column.value, precision)); });
   }
 
   std::vector<std::size_t> widths(rows[0].size());
