@@ -109,12 +109,9 @@ void analyze(ContingencyResultsReport& report, std::uint64_t t, double t_prob, c
                             .srap_dead_band = srap_dead_band,
                             .srap_rever_to_nominal_rating = srap_rever_to_nominal_rating,
                             .available_power = available_power};
-  const auto sensitivity = [&](arma::uword branch) -> arma::vec {
-    arma::vec row = PTDF.row(branch).t();
-    for (std::size_t i = 0; i < contingency.branch_indices.n_elem; ++i) {
-      row += contingency.mlodf_factors(branch, i) * PTDF.row(contingency.branch_indices[i]).t();
-    }
-    return row;
+  const auto sensitivity = [&](const arma::uvec& branches) -> arma::mat {
+    const arma::mat factors(contingency.mlodf_factors);
+    return (PTDF.rows(branches) + factors.rows(branches) * PTDF.rows(contingency.branch_indices)).t();
   };
   if (contingency_idx == 0) judge.judge_base(base_flow, report);
   ContingencyResultsReport rows;

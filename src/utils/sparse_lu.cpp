@@ -28,6 +28,7 @@ struct Klu<double> {
   static constexpr auto refactor = klu_refactor;
   static constexpr auto reciprocal_condition = klu_rcond;
   static constexpr auto solve = klu_solve;
+  static constexpr auto solve_transposed = klu_tsolve;
   static constexpr auto free_numeric = klu_free_numeric;
 };
 
@@ -37,6 +38,10 @@ struct Klu<std::complex<double>> {
   static constexpr auto refactor = klu_z_refactor;
   static constexpr auto reciprocal_condition = klu_z_rcond;
   static constexpr auto solve = klu_z_solve;
+  static int solve_transposed(klu_symbolic* symbolic, klu_numeric* numeric, int n, int columns, double* B,
+                              klu_common* common) {
+    return klu_z_tsolve(symbolic, numeric, n, columns, B, /* conj_solve = */ 0, common);
+  }
   static constexpr auto free_numeric = klu_z_free_numeric;
 };
 
@@ -222,6 +227,18 @@ struct SparseLu<Scalar>::Factors {
     return B;
   }
 
+  /// KLU has factorised the scaled matrix with its rows in order, P R A: from (P R A)ᵀ z = b follows x = R Pᵀ z.
+  arma::Mat<Scalar> solve_transposed(arma::Mat<Scalar> B) {
+    Klu<Scalar>::solve_transposed(symbolic, numeric, size(), static_cast<int>(B.n_cols),
+                                  reinterpret_cast<double*>(B.memptr()), &common);
+    std::vector<Scalar> ordered(order.size());
+    for (arma::uword k = 0; k < B.n_cols; ++k) {
+      for (std::size_t j = 0; j < order.size(); ++j) ordered[order[j]] = row_scale[order[j]] * B(j, k);
+      std::ranges::copy(ordered, B.colptr(k));
+    }
+    return B;
+  }
+
   template <typename F>
   void for_each_term(const arma::Col<Scalar>& x, F&& f) const {
     for (int column = 0; column < size(); ++column) {
@@ -330,7 +347,7 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, Pivots pivots) {
 }
 
 template <typename Scalar>
-arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
+SparseLu<Scalar>::Factors& SparseLu<Scalar>::factors_for(const arma::Mat<Scalar>& B) {
   if (!factors_ || (factors_->size() > 0 && !factors_->numeric)) {
     throw std::logic_error("SparseLu::solve: there is no factorised matrix");
   }
@@ -339,13 +356,27 @@ arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
     throw std::invalid_argument("SparseLu::solve: the right-hand side has " + std::to_string(B.n_rows) +
                                 " rows, the matrix " + std::to_string(n));
   }
+  return *factors_;
+}
+
+template <typename Scalar>
+arma::Mat<Scalar> SparseLu<Scalar>::solve(arma::Mat<Scalar> B) {
+  Factors& factors = factors_for(B);
   if (B.empty()) return B;
-  if (!factors_->has_doubtful_pivots) return factors_->solve(std::move(B));
+  if (!factors.has_doubtful_pivots) return factors.solve(std::move(B));
   // The first solution tells whether the pivots suit the matrix.
-  arma::Mat<Scalar> X = factors_->solve(B);
-  factors_->has_doubtful_pivots = false;
-  if (factors_->is_solved(B.col(0), X.col(0)) || !factors_->replace_pivots()) return X;
-  return factors_->solve(std::move(B));
+  arma::Mat<Scalar> X = factors.solve(B);
+  factors.has_doubtful_pivots = false;
+  if (factors.is_solved(B.col(0), X.col(0)) || !factors.replace_pivots()) return X;
+  return factors.solve(std::move(B));
+}
+
+template <typename Scalar>
+arma::Mat<Scalar> SparseLu<Scalar>::solve_transposed(arma::Mat<Scalar> B) {
+  Factors& factors = factors_for(B);
+  if (B.empty()) return B;
+  if (factors.has_doubtful_pivots) (void)solve(B.col(0));
+  return factors.solve_transposed(std::move(B));
 }
 
 template class SparseLu<double>;

@@ -32,9 +32,14 @@ class SparseLu {
   /// The solution for each column of B, which has as many rows as A. Needs a factorised A.
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B);
 
+  /// The same for Aᵀ x = b.
+  arma::Mat<Scalar> solve_transposed(arma::Mat<Scalar> B);
+
  private:
   friend class LuMemory;
   struct Factors;
+  Factors& factors_for(const arma::Mat<Scalar>& B);  // refuses what does not fit
+
   std::unique_ptr<Factors> factors_;
 };
 

@@ -54,6 +54,12 @@ TEST_CASE("complex numbers keep their imaginary parts") {
   REQUIRE(x);
   const arma::cx_mat residual = chain<Complex>(9, {1, -10}, {0, 2}) * *x - 1.0;
   CHECK(largest(residual) < 1e-12);
+
+  SparseLu<Complex> lu;
+  const arma::sp_cx_mat A = arma::sp_cx_mat(arma::cx_mat{{{1, 2}, {0, 3}}, {{4, 0}, {1, -1}}});
+  const arma::cx_vec b{{1, 1}, {2, 0}};
+  REQUIRE(lu.factorise(A));
+  CHECK(largest(arma::cx_mat(A.st() * lu.solve_transposed(b) - b)) < 1e-12);
 }
 
 TEST_CASE("a pattern serves other values, also where they need other pivots") {
@@ -66,6 +72,8 @@ TEST_CASE("a pattern serves other values, also where they need other pivots") {
     CAPTURE(pivot);
     A(0, 0) = pivot;
     REQUIRE(lu.factorise(A));
+    const arma::vec transposed = lu.solve_transposed(b);
+    CHECK(largest(A.t() * transposed - b) < 1e-12 * arma::abs(A).max() * std::max(1.0, largest(transposed)));
     CHECK(largest(A * lu.solve(b) - b) < 1e-12 * arma::abs(A).max());
   }
   // Another pattern of the same size.

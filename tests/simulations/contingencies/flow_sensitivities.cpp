@@ -101,7 +101,7 @@ TEST_CASE("Flows follow a little power as their sensitivities say") {
       const std::complex<double> turn = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
       const bool is_at_from = flow == solved.Sf[k];
       const std::complex<double> change = turn * (is_at_from ? more.Sf[k] - less.Sf[k] : less.St[k] - more.St[k]) / 0.2;
-      const arma::mat found = sensitivities.of(k);
+      const arma::mat found = sensitivities.of({k});
       CHECK(std::abs(std::complex(found(bus, 0), found(bus, 1)) - change) < tolerance);
     }
   }

@@ -23,7 +23,7 @@ struct Branch {
   arma::mat sensitivity = arma::vec{0.5, 0.25};
   ContingencyResultsReport report;
   arma::vec used{0, 0};
-  std::function<bool(const arma::vec&)> can_shed;
+  std::function<std::vector<bool>(const arma::mat&)> can_shed;
 
   ContingencyTableEntry verdict(double before, double after) {
     const arma::vec base_flow{before}, flow{after}, base_loading = base_flow / 100, loading = flow / 100;
@@ -33,7 +33,7 @@ struct Branch {
                  .base_loading = base_loading,
                  .flow = flow,
                  .loading = loading,
-                 .sensitivity = [&](arma::uword) { return sensitivity; },
+                 .sensitivity = [&](const arma::uvec&) { return sensitivity; },
                  .can_shed = can_shed},
                 report, used);
     return report.entries.empty() ? ContingencyTableEntry{.msg_ov = "none"} : report.entries.back();
@@ -115,7 +115,7 @@ TEST_CASE("Buses that feed an overload relieve it when they can, the most effect
     CHECK(same(branch.used, {0, 0}));
   }
   SUBCASE("They shed nothing where the grid would have no solution") {
-    branch.can_shed = [](const arma::vec& shed) { return arma::accu(shed) < 50; };
+    branch.can_shed = [](const arma::mat& shed) { return std::vector{arma::accu(shed) < 50}; };
     CHECK_FALSE(branch.verdict(90, 130).solved_by_srap);
     CHECK(same(branch.used, {0, 0}));
     CHECK(branch.verdict(90, 120).solved_by_srap);

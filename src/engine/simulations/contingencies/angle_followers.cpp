@@ -102,10 +102,10 @@ AngleFollowers::Answer AngleFollowers::answer_after(const NetworkOutage& rest, c
 }
 
 /// Singular where phase shifters alone join two parts: any angle is right there, as none changes the flow.
-std::optional<arma::vec> AngleFollowers::Answer::to(const arma::vec& across) const {
+std::optional<arma::mat> AngleFollowers::Answer::to(const arma::mat& across) const {
   const arma::mat left = arma::eye(arma::size(AXA)) + arma::diagmat(slopes) * AXA;
-  arma::vec change;
-  if (!arma::solve(change, left, slopes % across)) return std::nullopt;
+  arma::mat change;
+  if (!arma::solve(change, left, arma::diagmat(slopes) * across)) return std::nullopt;
   return change;
 }
 
@@ -128,17 +128,17 @@ std::optional<arma::vec> AngleFollowers::flows(const NetworkOutage& rest, const 
   return flows;
 }
 
-arma::vec AngleFollowers::sensitivity(const NetworkOutage& rest, const Outage& outage, arma::uword branch) const {
-  arma::vec angles = rest.sensitivity(branch);
+arma::mat AngleFollowers::sensitivity(const NetworkOutage& rest, const Outage& outage,
+                                      const arma::uvec& branches) const {
+  arma::mat angles = rest.sensitivity(branches);
   if (devices_.empty()) return angles;
   const Answer answer = answer_after(rest, outage);
-  for (std::size_t i = 0; i < devices_.size(); ++i) {
-    const DevicePosition& element = devices_[i].element;
-    const bool is_branch =
-        element.kind == DeviceKindCode::Branch && element.position == static_cast<std::int64_t>(branch);
-    if (is_branch && answer.slopes[i] != 0.0) return arma::zeros(angles.n_elem);  // its flow is held
-  }
   if (const auto change = answer.to(across(angles))) angles -= answer.XA * *change;
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    const auto& [position, kind] = devices_[i].element;
+    if (kind != DeviceKindCode::Branch || answer.slopes[i] == 0.0) continue;
+    angles.cols(arma::find(branches == static_cast<arma::uword>(position))).zeros();  // its flow is held
+  }
   return angles;
 }
 

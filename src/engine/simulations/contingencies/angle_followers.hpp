@@ -48,7 +48,7 @@ class AngleFollowers {
   std::optional<arma::vec> flows(const NetworkOutage& rest, const Outage& outage, const arma::vec& P) const;
 
   /// `NetworkOutage::sensitivity` with their answer.
-  arma::vec sensitivity(const NetworkOutage& rest, const Outage& outage, arma::uword branch) const;
+  arma::mat sensitivity(const NetworkOutage& rest, const Outage& outage, const arma::uvec& branches) const;
 
  private:
   /// How they answer after an outage.
@@ -58,7 +58,7 @@ class AngleFollowers {
     arma::vec slopes;  // 0 of those that stand at a limit or fail
 
     /// Δp for the angles Aᵀ X P across them. Nothing where these would have to be endless.
-    std::optional<arma::vec> to(const arma::vec& across) const;
+    std::optional<arma::mat> to(const arma::mat& across) const;
   };
   void add_lines(const NumericalCircuit& nc, const NumericPowerFlowResults& results);
   void add_phase_shifters(const NumericalCircuit& nc, const NumericPowerFlowResults& results);

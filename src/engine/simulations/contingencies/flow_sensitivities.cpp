@@ -3,8 +3,8 @@
 //
 //     J dx = dP,   dS = (dS/dx) dx = (J⁻ᵀ (dS/dx)ᵀ)ᵀ dP
 //
-// so that a factorisation of Jᵀ serves all buses, and each branch takes a solve. The DC power flow has the same
-// equations, with branches that lose nothing between voltages of 1.
+// so that a solve with Jᵀ serves all buses, and each branch takes one. The DC power flow has the same equations, with
+// branches that lose nothing between voltages of 1.
 //
 // Phase shifters that hold a flow and HVDC lines that follow the angles answer with angles or powers u, which add B u
 // to the powers of the buses and keep C x + D u as it is:
@@ -75,6 +75,16 @@ IslandProblem problem_at(const NumericalCircuit& circuit, const NumericPowerFlow
           .Y = circuit.get_admittance_injections_pu()};
 }
 
+/// Where each bus stands in a selection that begins at a place.
+arma::uvec find_places(const arma::uvec& selected, arma::uword nbus, arma::uword first) {
+  arma::uvec places(nbus, arma::fill::value(no_position));
+  for (arma::uword i = 0; i < selected.n_elem; ++i) places[selected[i]] = first + i;
+  return places;
+}
+
+/// The real columns, and then the imaginary ones.
+arma::mat split(const arma::cx_mat& columns) { return arma::join_rows(arma::real(columns), arma::imag(columns)); }
+
 }  // namespace
 
 FlowSensitivities::FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
@@ -83,12 +93,14 @@ FlowSensitivities::FlowSensitivities(const NumericalCircuit& circuit, const Nume
       problem_(problem_at(circuit, solved, options.solver_type == SolverType::DC)),
       formulation_(problem_,
                    options.solver_type == SolverType::DC ? arma::cx_vec(solved.V.n_elem, arma::fill::ones) : solved.V),
-      is_regular_(lu_.factorise(formulation_.compute_J().t())) {
+      angle_at_(find_places(formulation_.rows().dVa, solved.V.n_elem, 0)),
+      magnitude_at_(find_places(formulation_.rows().dVm, solved.V.n_elem, formulation_.rows().dVa.n_elem)),
+      is_regular_(lu_.factorise(formulation_.compute_J())) {
   if (options.distributed_slack) slack_.emplace(problem_);
   if (!is_regular_ || !moves_devices(options)) return;
   if (options.control_taps_phase && options.solver_type != SolverType::DC) add_phase_shifters();
   add_lines();
-  if (!devices_.empty()) C_ = lu_.solve(C_);
+  if (!devices_.empty()) C_ = lu_.solve_transposed(C_);
 }
 
 void FlowSensitivities::add_phase_shifters() {
@@ -101,7 +113,7 @@ void FlowSensitivities::add_phase_shifters() {
     const BranchEndPower& held = mode == TapPhaseControl::Pf ? from : to;
     if (!is_reached(held.S.real() - taps.Pset[k])) continue;  // it stands at the end of its range
     add({.branch = k, .D = held.by_tap_angle.real()}, {{from.here, from.by_tap_angle}, {to.here, to.by_tap_angle}},
-        slopes_of(held, 1.0).col(0));
+        arma::real(slopes_of(held, 1.0)));
   }
 }
 
@@ -112,7 +124,7 @@ void FlowSensitivities::add_lines() {
     if (!follows_angles(lines, k) || sent == 0.0 || is_reached(1.0 - sent / lines.rates[k])) continue;
     const auto [F, T] = std::pair<arma::uword, arma::uword>(lines.F[k], lines.T[k]);
     const double droop = lines.angle_droop[k] / degree / problem_.circuit.Sbase;
-    add({.branch = {}, .D = 1.0}, {{F, 1.0}, {T, -1.0}}, in_unknowns({{F, -droop}, {T, droop}}, {}).col(0));
+    add({.branch = {}, .D = 1.0}, {{F, 1.0}, {T, -1.0}}, arma::real(in_unknowns({{F, -droop}, {T, droop}}, {})));
   }
 }
 
@@ -131,65 +143,71 @@ BranchEndPower FlowSensitivities::power_at(arma::uword branch, BranchEnd end) co
   return branch_end_power({y.F, y.T, y.yff, y.yft, y.ytf, y.ytt, taps, formulation_.V()}, branch, end);
 }
 
-/// Slopes by the voltages at buses, in the order of the Jacobian's columns: of the real and of the imaginary part.
-arma::mat FlowSensitivities::in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const {
+/// Slopes by the voltages at buses, in the order of the Jacobian's columns.
+arma::cx_vec FlowSensitivities::in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const {
   const PowerFlowRows& rows = formulation_.rows();
-  arma::mat slopes(rows.dVa.n_elem + rows.dVm.n_elem, 2, arma::fill::zeros);
-  const auto add = [&](const Terms& terms, const arma::uvec& buses, arma::uword first) {
+  arma::cx_vec slopes(rows.dVa.n_elem + rows.dVm.n_elem, arma::fill::zeros);
+  const auto add = [&](const Terms& terms, const arma::uvec& places) {
     for (const auto& [bus, slope] : terms) {
-      const auto place = static_cast<arma::uword>(std::ranges::find(buses, bus) - buses.begin());
-      if (place < buses.n_elem) slopes.row(first + place) += arma::rowvec{slope.real(), slope.imag()};
+      if (places[bus] != no_position) slopes[places[bus]] += slope;
     }
   };
-  add(by_angle, rows.dVa, 0);
-  add(by_magnitude, rows.dVm, rows.dVa.n_elem);
+  add(by_angle, angle_at_);
+  add(by_magnitude, magnitude_at_);
   return slopes;
 }
 
-arma::mat FlowSensitivities::slopes_of(const BranchEndPower& power, std::complex<double> turn) const {
+arma::cx_vec FlowSensitivities::slopes_of(const BranchEndPower& power, std::complex<double> turn) const {
   return in_unknowns({{power.here, turn * power.by_angle_here}, {power.there, -turn * power.by_angle_here}},
                      {{power.here, turn * power.by_magnitude_here}, {power.there, turn * power.by_magnitude_there}});
 }
 
-arma::mat FlowSensitivities::of(arma::uword branch) {
-  arma::mat sensitivity(problem_.circuit.bus_data.nbus, 2, arma::fill::zeros);
+arma::mat FlowSensitivities::of(const arma::uvec& branches) {
+  const PowerFlowRows& rows = formulation_.rows();
+  arma::mat sensitivity(problem_.circuit.bus_data.nbus, 2 * branches.n_elem, arma::fill::zeros);
   if (!is_regular_) return sensitivity;
-  const std::complex<double> flow = flow_at_stronger_end(solved_, branch);
-  const bool is_at_from = flow == solved_.Sf[branch];
-  const std::complex<double> along = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
-  const std::complex<double> turn = is_at_from ? along : -along;  // what enters at the other end leaves there
-  const BranchEndPower power = power_at(branch, is_at_from ? BranchEnd::from : BranchEnd::to);
-  arma::mat by_power = lu_.solve(slopes_of(power, turn));
-  if (!devices_.empty()) {
-    arma::mat D(devices_.size(), devices_.size(), arma::fill::zeros);
-    arma::mat own(devices_.size(), 2, arma::fill::zeros);  // what the answer of the branch itself does to its flow
-    for (std::size_t i = 0; i < devices_.size(); ++i) {
-      D(i, i) = devices_[i].D;
-      const std::complex<double> slope = turn * power.by_tap_angle;
-      if (devices_[i].branch == branch) own.row(i) = arma::rowvec{slope.real(), slope.imag()};
+  arma::cx_mat slopes(rows.dVa.n_elem + rows.dVm.n_elem, branches.n_elem);
+  arma::cx_mat own(devices_.size(), branches.n_elem, arma::fill::zeros);  // what a branch's answer does to its flow
+  for (arma::uword i = 0; i < branches.n_elem; ++i) {
+    const std::complex<double> flow = flow_at_stronger_end(solved_, branches[i]);
+    const bool is_at_from = flow == solved_.Sf[branches[i]];
+    const std::complex<double> along = std::conj(flow) / std::copysign(std::abs(flow), flow.real());
+    const std::complex<double> turn = is_at_from ? along : -along;  // what enters at the other end leaves there
+    const BranchEndPower power = power_at(branches[i], is_at_from ? BranchEnd::from : BranchEnd::to);
+    slopes.col(i) = slopes_of(power, turn);
+    for (std::size_t k = 0; k < devices_.size(); ++k) {
+      if (devices_[k].branch == branches[i]) own(k, i) = turn * power.by_tap_angle;
     }
+  }
+  arma::mat by_power = lu_.solve_transposed(split(slopes));
+  if (!devices_.empty()) {
+    arma::mat left = B_.t() * C_;
+    for (std::size_t k = 0; k < devices_.size(); ++k) left(k, k) -= devices_[k].D;
     arma::mat answer;
-    if (!arma::solve(answer, B_.t() * C_ - D, own - B_.t() * by_power, arma::solve_opts::no_approx)) return sensitivity;
+    if (!arma::solve(answer, left, split(own) - B_.t() * by_power, arma::solve_opts::no_approx)) return sensitivity;
     by_power += C_ * answer;
   }
-  const arma::uvec& buses = formulation_.rows().dVa;
-  sensitivity.rows(buses) = by_power.head_rows(buses.n_elem);
+  sensitivity.rows(rows.dVa) = by_power.head_rows(rows.dVa.n_elem);
   if (slack_) slack_->balance(sensitivity);
   return sensitivity;
 }
 
 // One linear step. Of 370,000 remedial actions in grids of 3 to 1,951 buses all that it found to be so close had a
-// solution; three times as far off, the first had none.
-bool FlowSensitivities::stay_close(const arma::vec& shed) {
+// solution; three times as far off, the first had none. Devices that answer may reach a limit.
+std::vector<bool> FlowSensitivities::stay_close(const arma::mat& shed) {
   constexpr double nearby_magnitude = 0.01;  // pu
   constexpr double nearby_angle = 0.7;       // rad
-  if (!is_regular_ || !devices_.empty()) return false;
-  if (!of_steps_ && !of_steps_.emplace().factorise(formulation_.compute_J())) return false;
+  std::vector<bool> are_close(shed.n_cols, false);
+  if (!is_regular_ || !devices_.empty()) return are_close;
   const PowerFlowRows& rows = formulation_.rows();
-  const arma::vec dP = -shed / problem_.circuit.Sbase;
-  const arma::vec dx = of_steps_->solve(arma::join_cols(dP.elem(rows.dVa), arma::zeros(rows.dQ.n_elem)));
-  return arma::all(arma::abs(dx.head(rows.dVa.n_elem)) < nearby_angle) &&
-         arma::all(arma::abs(dx.tail(rows.dVm.n_elem)) < nearby_magnitude);
+  arma::mat powers(rows.dVa.n_elem + rows.dQ.n_elem, shed.n_cols, arma::fill::zeros);
+  powers.head_rows(rows.dVa.n_elem) = -shed.rows(rows.dVa) / problem_.circuit.Sbase;
+  const arma::mat steps = arma::abs(lu_.solve(std::move(powers)));
+  for (arma::uword i = 0; i < shed.n_cols; ++i) {
+    are_close[i] = arma::all(steps.col(i).head(rows.dVa.n_elem) < nearby_angle) &&
+                   arma::all(steps.col(i).tail(rows.dVm.n_elem) < nearby_magnitude);
+  }
+  return are_close;
 }
 
 }  // namespace zelk

@@ -19,13 +19,13 @@ class FlowSensitivities {
   FlowSensitivities(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved,
                     const PowerFlowOptions& options);
 
-  /// Change of the flow on a branch at its stronger end, per MW at each bus: along its apparent power, which has the
-  /// sign of the active one, and in a second column across it. All 0 where the branch holds its flow itself, or the
-  /// grid stands at the edge of what it can carry.
-  arma::mat of(arma::uword branch);
+  /// Change of the flows on some branches at their stronger ends, per MW at each bus: a column for each, along its
+  /// apparent power, which has the sign of the active one, and then as many across. All 0 where the branch holds its
+  /// flow itself, or the grid stands at the edge of what it can carry.
+  arma::mat of(const arma::uvec& branches);
 
-  /// Whether the voltages stay close to where they are when buses shed power (MW).
-  bool stay_close(const arma::vec& shed);
+  /// Whether the voltages stay close to where they are when buses shed power (MW), for each column.
+  std::vector<bool> stay_close(const arma::mat& shed);
 
  private:
   /// One that answers to the voltages.
@@ -39,14 +39,16 @@ class FlowSensitivities {
   void add_lines();
   void add(const Device& device, const Terms& powers, const arma::vec& held);
   BranchEndPower power_at(arma::uword branch, BranchEnd end) const;
-  arma::mat in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const;
-  arma::mat slopes_of(const BranchEndPower& power, std::complex<double> turn) const;
+  arma::cx_vec in_unknowns(const Terms& by_angle, const Terms& by_magnitude) const;
+  arma::cx_vec slopes_of(const BranchEndPower& power, std::complex<double> turn) const;
 
   const NumericPowerFlowResults& solved_;
   IslandProblem problem_;
   PfBasicFormulation formulation_;
-  SparseLu<double> lu_;                       // of Jᵀ
-  std::optional<SparseLu<double>> of_steps_;  // of J
+  SparseLu<double> lu_;  // of J
+  // Where the voltage of each bus stands among the unknowns.
+  arma::uvec angle_at_;
+  arma::uvec magnitude_at_;
   bool is_regular_;
   std::optional<SharedSlack> slack_;
   std::vector<Device> devices_;

@@ -153,20 +153,23 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
 }
 
 /// What balances the part of the branch balances what enters there, and no other part notices.
-arma::vec LinearStep::sensitivity(const Outage& outage, const OutageFactors& factors, arma::uword branch) const {
-  arma::vec change = followers_.sensitivity(factors.outage, outage, branch);
+arma::mat LinearStep::sensitivity(const Outage& outage, const OutageFactors& factors,
+                                  const arma::uvec& branches) const {
+  arma::mat change = followers_.sensitivity(factors.outage, outage, branches);
   std::vector<OutagePart> parts = factors.parts;
   if (parts.empty() && distributed_slack_) {
     parts = find_parts(factors.outage, nc_.bus_data.installed_power).value_or(std::vector<OutagePart>());
   }
-  const auto bus = static_cast<arma::uword>(nc_.passive_branch_data.F[branch]);
-  const auto part = std::ranges::find_if(parts, [&](const auto& p) { return std::ranges::contains(p.buses, bus); });
-  if (part != parts.end()) {
-    const arma::vec in_part = change.elem(part->buses) - arma::dot(part->shares, change.elem(part->balancing));
-    change.zeros();
-    change.elem(part->buses) = in_part;
+  for (arma::uword i = 0; i < branches.n_elem; ++i) {
+    const auto bus = static_cast<arma::uword>(nc_.passive_branch_data.F[branches[i]]);
+    const auto part = std::ranges::find_if(parts, [&](const auto& p) { return std::ranges::contains(p.buses, bus); });
+    if (part == parts.end()) continue;
+    const arma::vec whole = change.col(i);
+    change.col(i).zeros();
+    for (const arma::uword k : part->buses)
+      change(k, i) = whole[k] - arma::dot(part->shares, whole.elem(part->balancing));
   }
-  return nc_.branches_reduced ? change.elem(arma::conv_to<arma::uvec>::from(nc_.bus_map)) : change;
+  return nc_.branches_reduced ? arma::mat(change.rows(arma::conv_to<arma::uvec>::from(nc_.bus_map))) : change;
 }
 
 // What else may change

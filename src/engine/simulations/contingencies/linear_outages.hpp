@@ -63,8 +63,9 @@ class LinearStep {
   /// The same after the outage, or why it does not follow from what was before it.
   std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
-  /// Change of the flow on a branch per MW at each bus of the grid, after an outage whose flows have been found.
-  arma::vec sensitivity(const Outage& outage, const OutageFactors& factors, arma::uword branch) const;
+  /// Change of the flows on some branches per MW at each bus of the grid, after an outage whose flows have been found:
+  /// a column for each.
+  arma::mat sensitivity(const Outage& outage, const OutageFactors& factors, const arma::uvec& branches) const;
 
  private:
   // Null where the flows follow.

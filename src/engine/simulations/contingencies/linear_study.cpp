@@ -11,8 +11,8 @@ namespace zelk {
 
 namespace {
 
-/// Change of the flow on a branch per MW at each bus.
-using Sensitivity = std::function<arma::vec(arma::uword branch)>;
+/// Change of the flows on some branches per MW at each bus: a column for each.
+using Sensitivity = std::function<arma::mat(const arma::uvec& branches)>;
 
 struct Solution {
   arma::vec flows;
@@ -107,7 +107,7 @@ class LinearStudy {
       }
       findings.cut_off(c, dead);
       solution = {std::move(*flows),
-                  [&, i](arma::uword branch) { return linear_[i].sensitivity(outage, factors, branch); }};
+                  [&, i](const arma::uvec& branches) { return linear_[i].sensitivity(outage, factors, branches); }};
     } else {
       const SolvedStep solved{step.compiler, step.nc, step.results, *networks_[i], study_.options.pf_options};
       const auto rest = std::make_shared<const Rest>(solved, outage);
@@ -130,20 +130,20 @@ class LinearStudy {
 
   /// As if nothing had failed in the grid that an outage has left.
   Sensitivity sensitivity_of(std::shared_ptr<const Rest> rest) const {
-    return [this, rest, step = std::shared_ptr<const LinearStep>()](arma::uword branch) mutable {
+    return [this, rest, step = std::shared_ptr<const LinearStep>()](const arma::uvec& branches) mutable {
       if (!step) {
         const NumericalCircuit& nc = rest->power_flow.circuit();
         step =
             std::make_shared<const LinearStep>(nc, rest->results, make_outage_network(nc), study_.options.pf_options);
       }
-      return step->sensitivity({}, {NetworkOutage(step->network(), {})}, branch);
+      return step->sensitivity({}, {NetworkOutage(step->network(), {})}, branches);
     };
   }
 
   static Sensitivity sensitivity_with_equal_shares(const Outage& outage, const IntactStep& step) {
-    return [&, lin = std::shared_ptr<const LinearAnalysis>()](arma::uword branch) mutable -> arma::vec {
+    return [&, lin = std::shared_ptr<const LinearAnalysis>()](const arma::uvec& branches) mutable {
       if (!lin) lin = std::make_shared<const LinearAnalysis>(compile_without(step.compiler, outage), true);
-      return lin->ptdf_rows({branch});
+      return lin->ptdf_rows(branches);
     };
   }
 

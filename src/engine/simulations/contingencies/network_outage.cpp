@@ -113,11 +113,8 @@ arma::mat NetworkOutage::from_intact(arma::mat angles) const {
 }
 
 // The matrix of the network is symmetric, so its rows follow as its columns do.
-arma::vec NetworkOutage::sensitivity(arma::uword branch) const {
-  arma::vec ends(network_.island_of_bus.n_elem, arma::fill::zeros);
-  ends[network_.F[branch]] += network_.b[branch];
-  ends[network_.T[branch]] -= network_.b[branch];
-  return angles(ends);
+arma::mat NetworkOutage::sensitivity(const arma::uvec& branches) const {
+  return angles(end_powers(network_, branches) * arma::diagmat(network_.b.elem(branches)));
 }
 
 arma::mat NetworkOutage::lost_transfers() const { return end_powers(network_, branches); }

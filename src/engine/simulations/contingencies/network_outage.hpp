@@ -32,9 +32,10 @@ class NetworkOutage {
   /// The same, from the angles that the powers lead to in the intact network.
   arma::mat from_intact(arma::mat angles) const;
 
-  /// Change of the flow on a branch per power that enters at each bus and leaves at the references of the intact
-  /// network. Where islands have fallen apart, only differences within the part of the branch mean something.
-  arma::vec sensitivity(arma::uword branch) const;
+  /// Change of the flows on some branches per power that enters at each bus and leaves at the references of the intact
+  /// network: a column for each. Where islands have fallen apart, only differences within the part of the branch mean
+  /// something.
+  arma::mat sensitivity(const arma::uvec& branches) const;
 
   /// The powers that the outage of each branch amounts to, per unit that it carried.
   arma::mat lost_transfers() const;

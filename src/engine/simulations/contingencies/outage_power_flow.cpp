@@ -120,9 +120,8 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
   if (!starts_anew()) {
     arma::cx_vec V = start_from(circuit(), step_.results.V);
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
-    PowerFlowOptions near = step_.options;
-    near.retry_with_other_methods = false;
-    NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, V, {}, {known_islands_, &step_.results.V});
+    NumericPowerFlowResults results =
+        multi_island_pf_nc(circuit(), step_.options, V, {}, {known_islands_, &step_.results.V});
     if (results.converged && !has_collapsed(results.V)) return results;
   }
   // Where all methods have failed in the intact grid, one finds every outage that gives it a solution.
@@ -132,10 +131,9 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
 }
 
 bool OutagePowerFlow::can_shed(const arma::vec& power, const NumericPowerFlowResults& solved) const {
-  PowerFlowOptions near = step_.options;
-  near.retry_with_other_methods = false;
   const arma::cx_vec S = circuit().get_power_injections_pu() - power / circuit().Sbase;
-  const NumericPowerFlowResults results = multi_island_pf_nc(circuit(), near, solved.V, S, {known_islands_, &solved.V});
+  const NumericPowerFlowResults results =
+      multi_island_pf_nc(circuit(), step_.options, start_from(circuit(), solved.V), S, {known_islands_, &solved.V});
   return results.converged && !has_collapsed(results.V);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace zelk {
 
@@ -27,6 +28,16 @@ struct Helper {
   }
 };
 
+/// The most effective ones first, at most `count` of them; all if it is negative.
+std::vector<Helper> choose(std::vector<Helper> helpers, int count) {
+  constexpr double smallest_effect = 0.001;
+  std::erase_if(helpers, [](const Helper& helper) { return !(helper.effect.real() > smallest_effect); });
+  const auto usefulness = [](const Helper& helper) { return std::round(helper.effect.real() / rounding); };
+  std::ranges::stable_sort(helpers, std::greater(), usefulness);  // equals stay in the order of the grid
+  if (count >= 0 && helpers.size() > static_cast<std::size_t>(count)) helpers.resize(count);
+  return helpers;
+}
+
 /// Those that bring a flow down to a rating, one after the other, with what each sheds for it. None where all of them
 /// can't, or where it takes more than `most` together.
 std::vector<Helper> bring_down(std::complex<double> flow, double rating, std::vector<Helper> helpers, double most) {
@@ -40,42 +51,6 @@ std::vector<Helper> bring_down(std::complex<double> flow, double rating, std::ve
     return helpers;
   }
   return {};
-}
-
-/// What brings a branch back to its rating.
-struct Relief {
-  std::size_t row;  // of the branch, in the report
-  double power;     // that its flow falls by
-  std::vector<Helper> helpers;
-};
-
-/// The buses that have most effect, with what each sheds. None where that isn't enough.
-std::vector<Helper> find_helpers(const OverloadJudge& judge, const OverloadJudge::Case& contingency, arma::uword branch,
-                                 double rating) {
-  constexpr double smallest_sensitivity = 0.001;
-  const arma::mat sensitivity = contingency.sensitivity(branch);
-  const double direction = contingency.flow(branch) > 0.0 ? 1.0 : -1.0;
-  std::vector<Helper> helpers;
-  for (arma::uword bus = 0; bus < sensitivity.n_rows; ++bus) {
-    const double across = sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0;
-    const std::complex<double> effect = direction * std::complex(sensitivity(bus, 0), across);
-    const double lost = contingency.lost_power.is_empty() ? 0.0 : contingency.lost_power(bus);
-    const double available = judge.available_power(bus) - lost;
-    if (effect.real() > smallest_sensitivity && available > 0.0) helpers.push_back({bus, effect, available});
-  }
-  const auto usefulness = [](const Helper& helper) { return std::round(helper.effect.real() / rounding); };
-  std::ranges::stable_sort(helpers, std::greater(), usefulness);  // equals stay in the order of the grid
-  const int most = judge.srap_top_n;
-  if (most >= 0 && helpers.size() > static_cast<std::size_t>(most)) helpers.resize(most);
-  return bring_down(std::abs(contingency.flow(branch)), rating, std::move(helpers), judge.srap_max_power);
-}
-
-/// Whether the grid still has a solution then.
-bool is_bearable(const Relief& relief, const OverloadJudge& judge, const OverloadJudge::Case& contingency) {
-  if (!contingency.can_shed) return true;
-  arma::vec shed(judge.available_power.n_elem, arma::fill::zeros);
-  for (const Helper& helper : relief.helpers) shed(helper.bus) = helper.power;
-  return contingency.can_shed(shed);
 }
 
 }  // namespace
@@ -107,7 +82,8 @@ void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsRep
 }
 
 void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& report, arma::vec& srap_used_power) const {
-  std::vector<Relief> reliefs;
+  constexpr std::size_t relieved_at_once = 8;  // solving for several takes half the time, and memory for each
+  std::vector<Overload> overloads;
   for (const auto m : monitored) {
     const double flow = std::abs(contingency.flow(m));
     const double before = std::abs(contingency.base_flow(m));
@@ -143,24 +119,59 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
     }
     row.post_srap_flow = flow;
     row.post_srap_loading = flow / rate;
-    if (tries_srap && use_srap && contingency.sensitivity) {
-      const double target = srap_rever_to_nominal_rating ? rates(m) : contingency_rates(m);
-      auto helpers = find_helpers(*this, contingency, m, target);
-      const double relief = static_cast<float>(std::abs(flow - target));
-      if (!helpers.empty()) reliefs.push_back({report.size(), relief, std::move(helpers)});
-    }
+    if (tries_srap && use_srap && contingency.sensitivity) overloads.push_back({report.size(), m});
     report.add_entry(std::move(row));
   }
+  for (const auto some : overloads | std::views::chunk(relieved_at_once)) {
+    relieve(some, contingency, report, srap_used_power);
+  }
+}
 
-  for (const Relief& relief : reliefs) {
-    if (!is_bearable(relief, *this, contingency)) continue;
+void OverloadJudge::relieve(std::span<const Overload> overloads, const Case& contingency,
+                            ContingencyResultsReport& report, arma::vec& srap_used_power) const {
+  arma::uvec branches(overloads.size());
+  std::ranges::transform(overloads, branches.begin(), &Overload::branch);
+  const arma::mat sensitivity = contingency.sensitivity(branches);
+  const bool has_across = sensitivity.n_cols > branches.n_elem;
+  arma::vec available = available_power;
+  if (!contingency.lost_power.is_empty()) available -= contingency.lost_power;
+  const arma::uvec able = arma::find(available > 0.0);
+
+  struct Relief {
+    std::size_t row;
+    double power;  // that the flow falls by
+  };
+  std::vector<Relief> reliefs;
+  arma::mat shed(available.n_elem, branches.n_elem, arma::fill::zeros);  // a column for each relief
+  for (arma::uword i = 0; i < branches.n_elem; ++i) {
+    const double flow = contingency.flow(branches[i]);
+    const double target = (srap_rever_to_nominal_rating ? rates : contingency_rates)(branches[i]);
+    std::vector<Helper> helpers;
+    for (const arma::uword bus : able) {
+      const double across = has_across ? sensitivity(bus, branches.n_elem + i) : 0.0;
+      const std::complex<double> effect(sensitivity(bus, i), across);
+      helpers.push_back({bus, flow > 0.0 ? effect : -effect, available[bus]});
+    }
+    helpers = bring_down(std::abs(flow), target, choose(std::move(helpers), srap_top_n), srap_max_power);
+    if (helpers.empty()) continue;
+    for (const Helper& helper : helpers) shed(helper.bus, reliefs.size()) = helper.power;
+    reliefs.push_back({overloads[i].row, static_cast<float>(std::abs(std::abs(flow) - target))});
+  }
+  if (reliefs.empty()) return;
+
+  shed.resize(shed.n_rows, reliefs.size());
+  std::vector<bool> has_solution(reliefs.size(), true);
+  if (contingency.can_shed) has_solution = contingency.can_shed(shed);
+  for (std::size_t i = 0; i < reliefs.size(); ++i) {
+    if (!has_solution[i]) continue;
+    const Relief& relief = reliefs[i];
     ContingencyTableEntry& row = report.entries[relief.row];
     row.solved_by_srap = true;
     row.srap_power = relief.power;
     row.post_srap_flow = std::max(0.0, row.post_contingency_flow.real() - relief.power);
     row.post_srap_loading = row.post_srap_flow.real() / (row.base_rating + no_rating);
     if (row.msg_srap == "SRAP applicable") row.msg_ov = "Overload acceptable";
-    for (const Helper& helper : relief.helpers) srap_used_power(helper.bus) += helper.power;
+    srap_used_power += shed.col(i);
   }
 }
 

@@ -6,6 +6,7 @@
 #include <armadillo>
 #include <deque>
 #include <functional>
+#include <span>
 
 #include "engine/compiler/text_column.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
@@ -44,12 +45,12 @@ struct OverloadJudge {
     const arma::vec& base_loading;
     const arma::vec& flow;
     const arma::vec& loading;
-    /// Change of the flow on a branch per MW at each bus, after the contingency. An apparent power changes along itself
-    /// and, in a second column, across. Empty: SRAP is not tried.
-    std::function<arma::mat(arma::uword branch)> sensitivity;
+    /// Change of the flows on some branches per MW at each bus, after the contingency: a column for each. Apparent
+    /// powers change along themselves and, in as many more columns, across. Empty: SRAP is not tried.
+    std::function<arma::mat(const arma::uvec& branches)> sensitivity;
     arma::vec lost_power = {};  // that each bus can no longer shed, as its units have failed; empty: none
-    /// Whether the grid has a solution once its buses shed so much. Empty: it always has.
-    std::function<bool(const arma::vec& shed)> can_shed = {};
+    /// Whether the grid has a solution once its buses shed so much, for each column. Empty: it always has.
+    std::function<std::vector<bool>(const arma::mat& shed)> can_shed = {};
   };
 
   /// Appends a row for every monitored branch that is overloaded before anything fails.
@@ -62,7 +63,15 @@ struct OverloadJudge {
   void report_unsolved(std::uint64_t position, const std::string& name, ContingencyResultsReport& report) const;
 
  private:
+  /// An overload that SRAP may relieve.
+  struct Overload {
+    std::size_t row;  // in the report
+    arma::uword branch;
+  };
+
   ContingencyTableEntry describe(arma::uword branch) const;
+  void relieve(std::span<const Overload> overloads, const Case& contingency, ContingencyResultsReport& report,
+               arma::vec& srap_used_power) const;
 };
 
 }  // namespace zelk

@@ -54,9 +54,14 @@ class PowerFlowStudy {
              OutageFindings& findings) const {
     const arma::vec loading = flow / (step_.judge.rates + no_rating);
     std::optional<FlowSensitivities> sensitivities;  // that few outages need
-    const auto sensitivity = [&](arma::uword branch) {
+    const auto sensitivity = [&](const arma::uvec& branches) {
       if (!sensitivities) sensitivities.emplace(rest.circuit(), results, study_.options.pf_options);
-      return sensitivities->of(branch);
+      return sensitivities->of(branches);
+    };
+    const auto can_shed = [&](const arma::mat& shed) {
+      std::vector<bool> can = sensitivities->stay_close(shed);
+      for (arma::uword i = 0; i < shed.n_cols; ++i) can[i] = can[i] || rest.can_shed(shed.col(i), results);
+      return can;
     };
     findings.judge(step_.judge, {.position = c,
                                  .name = study_.outages[c].group->name,
@@ -66,9 +71,7 @@ class PowerFlowStudy {
                                  .loading = loading,
                                  .sensitivity = sensitivity,
                                  .lost_power = find_lost_srap_power(step_.nc, study_.outages[c]),
-                                 .can_shed = [&](const arma::vec& power) {
-                                   return sensitivities->stay_close(power) || rest.can_shed(power, results);
-                                 }});
+                                 .can_shed = can_shed});
   }
 
   const ContingencyStudy& study_;

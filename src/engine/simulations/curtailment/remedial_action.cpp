@@ -57,7 +57,7 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
                  .base_loading = none,
                  .flow = flows,
                  .loading = loading,
-                 .sensitivity = [&](arma::uword branch) -> arma::vec { return lin.ptdf_rows({branch}); }},
+                 .sensitivity = [&](const arma::uvec& branches) { return lin.ptdf_rows(branches); }},
                 report, used);
     if (report.size() == 0) return true;
     const auto is_relieved = [](const ContingencyTableEntry& row) { return row.msg_ov == "Overload acceptable"; };

@@ -201,7 +201,7 @@ void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowRe
     } else {
       if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
       const double P = flow_at_stronger_end(results, m).real();
-      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of(m).col(0);
+      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of({m}).col(0);
       arma::vec slopes(generators.nelm, arma::fill::zeros);
       for (const arma::uword i : arma::uvec(arma::find(share))) slopes[i] = share[i] * of_buses[generators.bus_idx[i]];
       slopes.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));

@@ -40,10 +40,12 @@ struct Way {
 /// grids it left 216 unsolved that have a solution: 206 are solved from resting devices, and the holomorphic embedding
 /// follows some remote controls further. Linear angles help where taps turn the voltages around a ring, and a slack
 /// bus that starts alone where losses are large.
-std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, bool has_devices) {
+std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const IslandProblem& problem) {
   using enum SolverType;
   const SolverType next = options.retry_with_other_methods ? NR : options.solver_type;
   std::vector<Way> ways{{options.solver_type, From::Voltages}};
+  if (!problem.similar_Vm.is_empty()) return ways;  // whoever knows one nearby looks there alone
+  const bool has_devices = !problem.devices.is_empty();
   if (next != options.solver_type) ways.push_back({next, From::Voltages});
   if (method_of(next).needs_start && method_of(next).can_solve(has_devices)) {
     ways.push_back({next, From::RestingDevices});
@@ -124,7 +126,7 @@ class Search {
 
   NumericPowerFlowResults run() {
     const auto start = std::chrono::steady_clock::now();
-    for (const Way& way : ways_to_a_solution(options_, !problem_.devices.is_empty())) {
+    for (const Way& way : ways_to_a_solution(options_, problem_)) {
       if (quality_ == Quality::Ordinary) break;
       go(way);
     }

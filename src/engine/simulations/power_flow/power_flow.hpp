@@ -11,7 +11,9 @@ namespace zelk {
 /// What is known of a circuit with the same buses.
 struct SimilarCircuit {
   const std::vector<NumericalCircuit>* islands = nullptr;
-  const arma::cx_vec* V = nullptr;  // its solution: units begin at the reactive limits where it has left them
+  /// Its solution. Units begin at the reactive limits where it has left them, and nobody looks for a solution that
+  /// isn't near the start.
+  const arma::cx_vec* V = nullptr;
 };
 
 /// Power flow of one compiled circuit: every island is solved by itself, the results cover the whole circuit.
