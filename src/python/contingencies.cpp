@@ -107,8 +107,7 @@ void analyze(ContingencyResultsReport& report, std::uint64_t t, double t_prob, c
                             .srap_top_n = top_n,
                             .srap_max_power = srap_max_power,
                             .srap_dead_band = srap_dead_band,
-                            .srap_rever_to_nominal_rating = srap_rever_to_nominal_rating,
-                            .available_power = available_power};
+                            .srap_rever_to_nominal_rating = srap_rever_to_nominal_rating};
   const auto sensitivity = [&](const arma::uvec& branches) -> arma::mat {
     const arma::mat factors(contingency.mlodf_factors);
     return (PTDF.rows(branches) + factors.rows(branches) * PTDF.rows(contingency.branch_indices)).t();
@@ -116,7 +115,8 @@ void analyze(ContingencyResultsReport& report, std::uint64_t t, double t_prob, c
   if (contingency_idx == 0) judge.judge_base(base_flow, report);
   ContingencyResultsReport rows;
   arma::vec used(srap_used_power.n_cols, arma::fill::zeros);
-  judge.judge({contingency_idx, group.name, base_flow, base_loading, flows, loadings, sensitivity}, rows, used);
+  judge.judge({contingency_idx, group.name, base_flow, base_loading, flows, loadings, sensitivity, available_power},
+              rows, used);
   if (detailed) report.merge(rows);
 }
 

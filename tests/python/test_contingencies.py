@@ -99,6 +99,30 @@ def test_only_machines_that_still_run_relieve_an_overload():
         assert outage["20"].msg_srap == "SRAP applicable" and not outage["20"].solved_by_srap
 
 
+@pytest.mark.parametrize("method", [pz.ContingencyMethod.PowerFlow, pz.ContingencyMethod.PTDF])
+@pytest.mark.parametrize("order", [(0, 1, 2), (2, 1, 0)])
+@pytest.mark.parametrize("who, is_relieved", [("old", True), ("new", False)])
+def test_machines_behind_a_switch_that_opens_relieve_nothing(who, is_relieved, order, method):
+    """The old park sends 80 MW by two lines of 60 MVA. One trips, and with it the bay of the new park."""
+    grid = pz.MultiCircuit(nt=1)
+    buses = [pz.Bus(nt=1, name=name, is_slack=name == "town") for name in ("town", "park", "bay")]
+    for place in order:
+        grid.add_bus(buses[place])
+    grid.add_generator(pz.Generator(nt=1, bus=buses[0]))
+    for name, bus, power in (("old", buses[1], 80.0), ("new", buses[2], 40.0)):
+        grid.add_generator(pz.Generator(nt=1, name=name, bus=bus, P=power, srap_enabled=name == who))
+    for _ in range(2):
+        grid.add_line(pz.Line(nt=1, bus_from=buses[0], bus_to=buses[1], r=0.001, x=0.1, rate=60.0))
+    switch = pz.Switch(nt=1, bus_from=buses[1], bus_to=buses[2])
+    grid.add_switch(switch)
+    fail(grid, grid.lines[0], switch)
+    options = pz.ContingencyAnalysisOptions(
+        pz.PowerFlowOptions(), use_srap=True, detailed_massive_report=True, contingency_method=method
+    )
+    rows = [row for row in pz.run_contingencies(grid, options).report.entries if row.contingency_name != "Base"]
+    assert [row.solved_by_srap for row in rows] == [is_relieved]
+
+
 def test_a_remedial_action_relieves_active_power_alone():
     """A plant sends 100 MW and draws 60 Mvar by two lines of 80 MVA. One trips: it can send less, but not draw less."""
     grid = pz.MultiCircuit(nt=1)

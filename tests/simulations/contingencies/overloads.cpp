@@ -18,8 +18,8 @@ struct Branch {
                       .bus_area_indices = {1, 0},
                       .area_names = {"south", "north"},
                       .use_srap = true,
-                      .srap_max_power = 1000,
-                      .available_power = {40, 40}};
+                      .srap_max_power = 1000};
+  arma::vec available_power{40, 40};
   arma::mat sensitivity = arma::vec{0.5, 0.25};
   ContingencyResultsReport report;
   arma::vec used{0, 0};
@@ -34,6 +34,7 @@ struct Branch {
                  .flow = flow,
                  .loading = loading,
                  .sensitivity = [&](const arma::uvec&) { return sensitivity; },
+                 .available_power = available_power,
                  .can_shed = can_shed},
                 report, used);
     return report.entries.empty() ? ContingencyTableEntry{.msg_ov = "none"} : report.entries.back();
@@ -169,7 +170,7 @@ TEST_CASE("Reactive power that stays on a branch is not relieved") {
   }
   SUBCASE("It leaves no room") {
     branch.judge.contingency_rates = {59};
-    branch.judge.available_power = {200, 0};
+    branch.available_power = {200, 0};
     CHECK_FALSE(branch.verdict(-90, -std::abs(S)).solved_by_srap);
   }
 }

@@ -48,8 +48,7 @@ OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size
           .srap_top_n = options.srap_top_n,
           .srap_max_power = options.srap_max_power,
           .srap_dead_band = options.srap_dead_band,
-          .srap_rever_to_nominal_rating = options.srap_rever_to_nominal_rating,
-          .available_power = nc.bus_data.srap_available_power};
+          .srap_rever_to_nominal_rating = options.srap_rever_to_nominal_rating};
 }
 
 IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)

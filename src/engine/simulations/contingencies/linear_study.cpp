@@ -14,17 +14,18 @@ namespace {
 /// Change of the flows on some branches per MW at each bus: a column for each.
 using Sensitivity = std::function<arma::mat(const arma::uvec& branches)>;
 
-struct Solution {
-  arma::vec flows;
-  Sensitivity sensitivity;
-};
-
 /// The grid that an outage has left, with a power flow of its own.
 struct Rest {
   OutagePowerFlow power_flow;
   NumericPowerFlowResults results;
 
   Rest(const SolvedStep& step, const Outage& outage) : power_flow(step), results(power_flow.solve(outage)) {}
+};
+
+struct Solution {
+  arma::vec flows;
+  Sensitivity sensitivity;
+  std::shared_ptr<const Rest> rest = {};  // none where the flows change linearly
 };
 
 class LinearStudy {
@@ -84,6 +85,7 @@ class LinearStudy {
       findings.raise(flows, loading);
     }
     if (!is_reported) return;
+    const NumericalCircuit& circuit = solution->rest ? solution->rest->power_flow.circuit() : step.nc;
     const arma::vec judged_loading = flows / (step.judge.rates + no_rating);
     findings.judge(step.judge, {.position = c,
                                 .name = outage.group->name,
@@ -92,7 +94,7 @@ class LinearStudy {
                                 .flow = flows,
                                 .loading = judged_loading,
                                 .sensitivity = solution->sensitivity,
-                                .lost_power = find_lost_srap_power(step.nc, outage)});
+                                .available_power = find_srap_power(circuit, outage)});
   }
 
   /// By linear changes of the flows, or else by a power flow of its own.
@@ -116,7 +118,7 @@ class LinearStudy {
         return std::nullopt;
       }
       findings.cut_off(c, step.cut_off_demand(rest->power_flow.circuit(), rest->results));
-      solution = {arma::real(flows_at_stronger_ends(rest->results)), sensitivity_of(rest)};
+      solution = {arma::real(flows_at_stronger_ends(rest->results)), sensitivity_of(rest), rest};
     }
     if (!solution.flows.is_finite()) {  // a power may be scaled by something that is no number
       tell_unsolved(outage, step.t, {}, findings.log);

@@ -63,7 +63,7 @@ class OutageFindings {
 
   /// Keeps what an outage overloads, and what buses shed for it.
   void judge(const OverloadJudge& judge, const OverloadJudge::Case& outage) {
-    arma::vec shed(judge.available_power.n_elem, arma::fill::zeros);
+    arma::vec shed(outage.available_power.n_elem, arma::fill::zeros);
     judge.judge(outage, report, shed);
     for (const auto bus : arma::uvec(arma::find(shed))) sheds_.push_back({bus, shed[bus]});
   }

@@ -92,18 +92,18 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   return outages;
 }
 
-arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& outage) {
-  arma::vec lost;
+arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage) {
+  arma::vec power = circuit.bus_data.srap_available_power;
   for (const Outage::Unit& unit : outage.units) {
     const bool is_battery = unit.device.kind == DeviceKindCode::Battery;
     if (!is_battery && unit.device.kind != DeviceKindCode::Generator) continue;
-    const GeneratorData& machines = is_battery ? intact.battery_data : intact.generator_data;
+    const GeneratorData& machines = is_battery ? circuit.battery_data : circuit.generator_data;
     const auto k = static_cast<std::size_t>(unit.device.position);
-    if (!machines.active[k] || machines.bus_idx[k] < 0) continue;
-    if (lost.is_empty()) lost.zeros(intact.bus_data.nbus);
-    lost[machines.bus_idx[k]] += machines.srap_p[k] * unit.lost_share();
+    if (machines.active[k] && machines.bus_idx[k] >= 0) {
+      power[machines.bus_idx[k]] -= machines.srap_p[k] * unit.lost_share();
+    }
   }
-  return lost;
+  return power;
 }
 
 arma::vec find_demand(const NumericalCircuit& circuit) {

@@ -38,8 +38,9 @@ struct Outage {
 std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
                                  NumericalCircuit circuit, Logger& logger);
 
-/// MW that each bus can no longer shed for others, as the outage takes its machines; empty when it takes none.
-arma::vec find_lost_srap_power(const NumericalCircuit& intact, const Outage& outage);
+/// MW that the machines left by an outage can shed at each bus. The circuit is the intact one, or what the outage has
+/// made of it.
+arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage);
 
 /// MW that the loads at each bus ask for at nominal voltage. What feeds in does not count.
 arma::vec find_demand(const NumericalCircuit& circuit);

@@ -133,8 +133,7 @@ void OverloadJudge::relieve(std::span<const Overload> overloads, const Case& con
   std::ranges::transform(overloads, branches.begin(), &Overload::branch);
   const arma::mat sensitivity = contingency.sensitivity(branches);
   const bool has_across = sensitivity.n_cols > branches.n_elem;
-  arma::vec available = available_power;
-  if (!contingency.lost_power.is_empty()) available -= contingency.lost_power;
+  const arma::vec& available = contingency.available_power;
   const arma::uvec able = arma::find(available > 0.0);
 
   struct Relief {

@@ -35,7 +35,6 @@ struct OverloadJudge {
   double srap_max_power = 1400.0;  // most that they shed together
   double srap_dead_band = 10.0;    // percent of the rate above the SRAP rating
   bool srap_rever_to_nominal_rating = false;
-  arma::vec available_power;  // that each bus can shed
 
   /// A contingency. Flows are signed.
   struct Case {
@@ -48,7 +47,7 @@ struct OverloadJudge {
     /// Change of the flows on some branches per MW at each bus, after the contingency: a column for each. Apparent
     /// powers change along themselves and, in as many more columns, across. Empty: SRAP is not tried.
     std::function<arma::mat(const arma::uvec& branches)> sensitivity;
-    arma::vec lost_power = {};  // that each bus can no longer shed, as its units have failed; empty: none
+    arma::vec available_power;  // that each bus can shed
     /// Whether the grid has a solution once its buses shed so much, for each column. Empty: it always has.
     std::function<std::vector<bool>(const arma::mat& shed)> can_shed = {};
   };

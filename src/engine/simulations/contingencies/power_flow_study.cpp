@@ -70,7 +70,7 @@ class PowerFlowStudy {
                                  .flow = flow,
                                  .loading = loading,
                                  .sensitivity = sensitivity,
-                                 .lost_power = find_lost_srap_power(step_.nc, study_.outages[c]),
+                                 .available_power = find_srap_power(rest.circuit(), study_.outages[c]),
                                  .can_shed = can_shed});
   }
 

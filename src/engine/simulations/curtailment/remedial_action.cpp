@@ -48,7 +48,6 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
     }
     const arma::vec none(flows.n_elem, arma::fill::zeros);
     const arma::vec loading = flows / judge.rates;
-    judge.available_power = find_available_power(circuit, roles);
     ContingencyResultsReport report;
     arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
     judge.judge({.position = 0,
@@ -57,7 +56,8 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
                  .base_loading = none,
                  .flow = flows,
                  .loading = loading,
-                 .sensitivity = [&](const arma::uvec& branches) { return lin.ptdf_rows(branches); }},
+                 .sensitivity = [&](const arma::uvec& branches) { return lin.ptdf_rows(branches); },
+                 .available_power = find_available_power(circuit, roles)},
                 report, used);
     if (report.size() == 0) return true;
     const auto is_relieved = [](const ContingencyTableEntry& row) { return row.msg_ov == "Overload acceptable"; };

@@ -251,8 +251,7 @@ bool Screening::is_relieved_by_srap(const NumericalCircuit& nc, const NumericPow
                             .bus_area_indices = {},
                             .area_names = {},
                             .use_srap = true,
-                            .srap_top_n = study_.options.srap_top_n,
-                            .available_power = {}};
+                            .srap_top_n = study_.options.srap_top_n};
   return finds_remedial_action(judge, nc, results, study_.roles, study_.power_flow);
 }
 
