@@ -64,7 +64,7 @@ void measure_building(int buses, std::size_t hours) {
                            100.0 * solving / total);
 }
 
-/// A day whose units may stop, beside one in which all run: both with ramps, so that its hours are one model.
+/// A day whose units may stop, beside one in which all run: both with ramps.
 void measure_commitment() {
   MultiCircuit day = priced_grid(118, 24, false);
   for (const auto& unit : day.generators) unit->ramp_up = unit->ramp_down = 4.0;

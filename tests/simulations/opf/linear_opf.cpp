@@ -935,6 +935,18 @@ TEST_CASE("Steps without a solution say why, and later ones go on from what the 
   CHECK(clashes(results) == "the power balance of a bus B1@t=1 30 MW too much");
 }
 
+TEST_CASE("A step without a plan leaves the others theirs") {
+  MultiCircuit grid = one_bus({50.0, 50.0, 50.0, 120.0, 50.0, 50.0});
+  const auto unit = add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 10.0, .ramp_up = 40.0});
+  const OptimalPowerFlowOptions options{.ramp_constraints = true};
+  unit->Pmin.set(1, 300.0);
+  CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 0 50 90 50 50");
+  unit->Pmin.set(3, 110.0);  // out of reach
+  const auto results = optimal_power_flow(grid, options);
+  CHECK(series(results.generator_power) == "50 0 0 0 0 0");
+  CHECK(series(results.bus_shadow_prices) == "10 0 0 0 0 0");
+}
+
 TEST_CASE("A log names the limits that clash") {
   MultiCircuit grid = one_bus({100.0});
   const auto unit = add_generator(grid, {.bus = grid.buses[0], .name = "G1", .Pmax = 200.0});

@@ -1,6 +1,5 @@
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <format>
@@ -10,13 +9,8 @@
 #include <set>
 #include <stdexcept>
 
-#include "engine/compiler/missing_numbers.hpp"
-#include "engine/core/notes.hpp"
-#include "engine/core/parallel.hpp"
-#include "engine/core/pool.hpp"
-#include "engine/core/step_logs.hpp"
 #include "engine/grid/device_classes.hpp"
-#include "engine/simulations/opf/linear/linear_opf.hpp"
+#include "engine/simulations/opf/linear/solve_groups.hpp"
 
 namespace zelk {
 
@@ -44,19 +38,6 @@ std::int64_t calendar_key(double time_stamp, TimeGrouping grouping) {
       return 0;
   }
 }
-
-/// Within a handler: where a number is missing in one of these steps, sends the exception on with a note of it.
-void name_missing_number(StepCompiler& compiler, const std::vector<std::uint64_t>& steps) {
-  Logger said_again;
-  for (const std::uint64_t t : steps) {
-    const std::string missing = find_missing_number(compiler.compile(said_again, t));
-    if (!missing.empty()) rethrow_with_note(std::format("{} at time step {}", missing, t));
-  }
-}
-
-bool stores_energy(const MultiCircuit& grid) { return !grid.batteries.empty() || !grid.fluid_nodes.empty(); }
-
-using Models = std::vector<std::vector<std::uint64_t>>;  // the steps of each
 
 /// Starts and stops follow from the steps that units run, which may have had a model each. Before the first one all
 /// ran.
@@ -96,59 +77,36 @@ void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& 
                   std::format("{:.6g} MWh", sum));
 }
 
-/// One line for each branch that carries more than its rating: it costs less than to relieve it.
-void report_overloads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
+/// One line for each branch that carries more than its rating, in the intact grid or after a contingency: it costs less
+/// than to relieve it.
+void report_overloads(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, auto steps,
+                      const std::vector<OpfPart>& parts, Logger& log) {
   constexpr double noise = 1e-3;  // MW
-  std::map<arma::uword, std::vector<std::uint64_t>> overloaded;
-  for (const std::uint64_t t : steps) {
-    const arma::uvec found = arma::find(arma::abs(results.overloads.col(t)) > noise);
-    for (const arma::uword i : found) overloaded[i].push_back(t);
+  constexpr std::size_t intact = -1;
+  std::map<std::pair<std::size_t, std::size_t>, std::vector<Overload>> found;
+  for (const Overload& overload : parts | std::views::transform(&OpfPart::overloads) | std::views::join) {
+    found[{overload.contingency, overload.branch}].push_back(overload);
   }
-  if (overloaded.empty()) return;
+  for (const std::uint64_t t : steps) {
+    for (const arma::uword i : arma::uvec(arma::find(arma::abs(results.overloads.col(t)) > noise))) {
+      found[{intact, i}].push_back({intact, i, t, std::abs(results.overloads(i, t))});
+    }
+  }
+  if (found.empty()) return;
+  const std::vector<std::string> contingencies = study.contingencies.names();
   std::vector<std::string> names;
   const auto add_names = [&](const auto& branches) {
     for (const auto& branch : branches) names.push_back(branch->name);
   };
-  std::apply([&](const auto&... branches) { (add_names(branches), ...); }, grid.branch_lists());
-  for (const auto& [i, when] : overloaded) {
-    const auto excess = [&](std::uint64_t t) { return std::abs(results.overloads(i, t)); };
-    const std::uint64_t t = std::ranges::max(when, {}, excess);
-    log.add_warning("A branch is overloaded", std::format("{}@t={}", names[i], t),
-                    largest_overload(excess(t), when.size()));
+  std::apply([&](const auto&... branches) { (add_names(branches), ...); }, study.grid.branch_lists());
+  for (const auto& [_, overloads] : found) {
+    const auto& [contingency, branch, t, power] = std::ranges::max(overloads, {}, &Overload::power);
+    const bool is_intact = contingency == intact;
+    const std::string others = overloads.size() > 1 ? std::format(", the most in {} steps", overloads.size()) : "";
+    log.add_warning(is_intact ? "A branch is overloaded" : "A contingency overloads a branch",
+                    std::format("{}@t={}", names[branch], t), std::format("{:f} MW{}", power, others), "", "", "",
+                    is_intact ? "" : contingencies[contingency]);
   }
-}
-
-/// Solves the models. With `only_untied` it stops, and returns false, at the first step that something ties to another.
-bool solve_models(const LinearOpfStudy& study, const StepCompiler& compiler, const Models& models, bool only_untied,
-                  int n_threads, StepLogs& logs, OptimalPowerFlowResults& results) {
-  std::atomic<bool> is_tied = false;
-  ProgressBar progress(models.size(), "", models.size() < 2);
-  const auto solve_model = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
-    if (is_tied) return;
-    Logger log;
-    try {
-      if (!solve_linear_opf_step(study, models[i], stored, own, own_threads, log, results, only_untied)) is_tied = true;
-    } catch (const std::invalid_argument&) {
-      name_missing_number(own, models[i]);
-      throw;
-    }
-    logs.add(i, std::move(log));
-    if (!is_tied) progress.tick();
-  };
-  if (stores_energy(study.grid) || models.size() < 2 || requested_threads(n_threads) == 1) {
-    StepCompiler own(compiler);
-    std::optional<StoredEnergy> stored;
-    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
-    for (std::size_t i = 0; i < models.size(); ++i) solve_model(i, stored, own, solver_threads);
-  } else {
-    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
-    const auto solve_alone = [&](std::size_t i) {
-      std::optional<StoredEnergy> stored;
-      compilers.lend([&](StepCompiler& own) { solve_model(i, stored, own, 1); });
-    };
-    ParallelFor(std::size_t{0}, models.size(), solve_alone, requested_threads(n_threads));
-  }
-  return !is_tied;
 }
 
 }  // namespace
@@ -177,30 +135,18 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
   std::vector<std::uint64_t> steps(grid.nt);
   std::iota(steps.begin(), steps.end(), 0);
   if (time_indices) steps = *time_indices;
-  const Models groups = group_steps(grid.time_array, steps, options.time_grouping);
+  const auto groups = group_steps(grid.time_array, steps, options.time_grouping);
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
-  Logger before = logger;
-  before.merge(study.contingencies.log());
+  OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
+  results.tic();
+  if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
+    size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count(), steps.size());
+  }
 
-  // Where nothing ties them, each step alone gives the same answer, far sooner.
-  Models alone;
-  for (const std::uint64_t t : groups | std::views::join) alone.push_back({t});
-  const auto solve = [&](const Models& models, bool only_untied) {
-    OptimalPowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
-    results.tic();
-    if (options.dispatch_mode == OpfDispatchMode::NodalCapacity && options.capacity_nodes_idx_in) {
-      size_matrix(results.nodal_capacity, options.capacity_nodes_idx_in->n_elem, results.step_count(), steps.size());
-    }
-    StepLogs logs(before);
-    const bool is_solved = solve_models(study, compiler, models, only_untied, n_threads, logs, results);
-    results.logger = logs.finish();
-    return is_solved ? std::optional(std::move(results)) : std::nullopt;
-  };
-  auto solved = alone.size() > groups.size() ? solve(alone, true) : std::nullopt;
-  OptimalPowerFlowResults results = solved ? std::move(*solved) : *solve(groups, false);
+  const std::vector<OpfPart> parts = solve_groups(study, groups, compiler, n_threads, logger, results);
   if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(groups | std::views::join, results);
-  report_overloads(grid, results, groups | std::views::join, results.logger);
+  report_overloads(study, results, groups | std::views::join, parts, results.logger);
   report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
   return results;

@@ -8,9 +8,10 @@ namespace zelk {
 
 /// The cheapest dispatch of a grid over its time steps, by a linear model of the network.
 ///
-/// Where anything ties two steps, such as a store, a ramp or the cost of a start, those that `time_grouping` names are
-/// solved as one model; otherwise each has its own. Where the grid stores energy, the groups follow one another and
-/// hand on what the stores hold; otherwise the threads share them.
+/// Steps that `time_grouping` puts together are planned together. Where the grid stores energy, a group is one model,
+/// and the groups follow one another and hand on what the stores hold. Otherwise each step has a model of its own,
+/// which the threads share, and only those are solved as one between which a unit would break a ramp or pay for a
+/// start.
 OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options = {},
                                            int n_threads = 0,
                                            const std::optional<std::vector<std::uint64_t>>& time_indices = {},

@@ -22,6 +22,13 @@ OptimalPowerFlowResults::OptimalPowerFlowResults(const CircuitSizes& sizes, cons
   size_series(*this, sizes, time_array.n_elem, studied);
 }
 
+void OptimalPowerFlowResults::clear_step(std::size_t t) {
+  for_each_series<OptimalPowerFlowResults>([&](const auto& series) { (this->*series.matrix).col(t).zeros(); });
+  nodal_capacity.col(t).zeros();
+  converged[t] = 0;
+  system_energy_cost[t] = system_total_energy_cost[t] = 0.0;
+}
+
 void require_step(std::uint64_t t, const arma::vec& time_array) {
   if (t < time_array.n_elem) return;
   throw Noted(std::out_of_range("Mat::operator(): index out of bounds"),

@@ -72,6 +72,9 @@ class OptimalPowerFlowResults : public ResultsTemplate {
 
   std::size_t step_count() const { return time_array.n_elem; }
 
+  /// Makes all values of a step zero, as if it hadn't been asked for.
+  void clear_step(std::size_t t);
+
   static constexpr auto series() {
     using R = OptimalPowerFlowResults;
     using G = CircuitSizes;

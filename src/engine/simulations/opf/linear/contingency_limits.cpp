@@ -69,9 +69,8 @@ void ContingencyLimits::add_step(const OpfStep& step) {
     network_ = std::move(network);
   }
   const PassiveBranchData& branches = step.nc.passive_branch_data;
-  steps_.push_back({.t_idx = step.nc.t_idx,
+  steps_.push_back({.t_idx = static_cast<std::uint64_t>(step.nc.t_idx),
                     .factors = contingencies_->multi_contingencies,
-                    .names = branches.names,
                     .rates = branches.rates / step.nc.Sbase,
                     .overload_cost = step.hours * branches.overload_cost,
                     .Sbase = step.nc.Sbase});
@@ -119,26 +118,15 @@ std::size_t ContingencyLimits::add_broken(const LpResult& solution, const Linear
   return limits_.size() - before;
 }
 
-std::string largest_overload(double power, std::size_t steps) {
-  return std::format("{:f} MW", power) + (steps > 1 ? std::format(", the most in {} steps", steps) : "");
-}
-
-void ContingencyLimits::report(const LpResult& solution, Logger& log) const {
-  constexpr double noise = 1e-5;
-  const auto overload = [&](const Limit* limit) {
-    return solution.getPrimal(*limit->pos) + solution.getPrimal(*limit->neg);
-  };
-  std::map<std::pair<std::size_t, std::size_t>, std::vector<const Limit*>> broken;
+std::vector<Overload> ContingencyLimits::find_overloads(const LpResult& solution) const {
+  constexpr double noise = 1e-5;  // per unit
+  std::vector<Overload> overloads;
   for (const Limit& limit : limits_) {
-    if (overload(&limit) > noise) broken[{limit.contingency, limit.branch}].push_back(&limit);
+    const double power = solution.getPrimal(*limit.pos) + solution.getPrimal(*limit.neg);
+    const Step& step = steps_[limit.t];
+    if (power > noise) overloads.push_back({limit.contingency, limit.branch, step.t_idx, power * step.Sbase});
   }
-  for (const auto& [_, limits] : broken) {
-    const Limit* worst = std::ranges::max(limits, {}, overload);
-    const Step& step = steps_[worst->t];
-    log.add_warning("A contingency overloads a branch", std::format("{}@t={}", step.names[worst->branch], step.t_idx),
-                    largest_overload(overload(worst) * step.Sbase, limits.size()), "", "", "",
-                    contingencies_->get_contingency_group_names()[worst->contingency]);
-  }
+  return overloads;
 }
 
 }  // namespace zelk

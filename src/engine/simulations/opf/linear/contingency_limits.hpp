@@ -7,6 +7,14 @@
 
 namespace zelk {
 
+/// What a branch carries beyond its rating after a contingency.
+struct Overload {
+  std::size_t contingency;
+  std::size_t branch;
+  std::uint64_t t;
+  double power;  // MW
+};
+
 /// The limits of the branches after each contingency, in one model.
 ///
 /// Few of them ever bind: a model starts without any and takes those that its solution breaks, until it breaks none.
@@ -24,17 +32,20 @@ class ContingencyLimits {
   /// Adds the limits that the solution breaks, and returns how many.
   std::size_t add_broken(const LpResult& solution, const LinearOpfVars& vars, LpModel& model, LpExp& objective);
 
-  /// Says which limits stay broken, each at its worst step: those whose overload was cheaper than relief.
-  void report(const LpResult& solution, Logger& log) const;
+  /// The limits that stay broken, as their overload was cheaper than relief.
+  std::vector<Overload> find_overloads(const LpResult& solution) const;
+
+  std::vector<std::string> names() const {
+    return contingencies_ ? contingencies_->get_contingency_group_names() : std::vector<std::string>();
+  }
 
  private:
   using Factors = std::vector<std::shared_ptr<LinearMultiContingency>>;  // one for each contingency
 
   struct Step {
-    int t_idx;  // in the grid
+    std::uint64_t t_idx;  // in the grid
     Factors factors;
-    TextColumn names;  // of the branches, like the rest
-    arma::vec rates;   // per unit
+    arma::vec rates;  // of the branches, per unit
     arma::vec overload_cost;
     double Sbase;
   };
@@ -57,8 +68,5 @@ class ContingencyLimits {
   std::vector<Limit> limits_;
   std::set<std::tuple<std::size_t, std::size_t, std::size_t>> has_limit_;
 };
-
-/// What a log says of a branch that is overloaded in so many steps, by most in one of them (MW).
-std::string largest_overload(double power, std::size_t steps);
 
 }  // namespace zelk

@@ -40,11 +40,11 @@ const Meanings of_generators{
     {"binary_", "the commitment of a generator", name_in(&Assets::generators)},
 };
 
-/// The binaries of a generator that may stop.
+/// The binaries of a generator that may stop. Whether it starts or stops is 0 as long as nobody knows what ran before.
 struct Commitment {
-  LpVarPtr starting_up;
-  LpVarPtr producing;
-  LpVarPtr shutting_down;
+  LpVarPtr producing = {};
+  LpExp starting_up = {};
+  LpExp shutting_down = {};
 };
 
 /// What its energy costs by the curve of its costs.
@@ -207,13 +207,13 @@ bool has_ramp(const OpfStep& step, std::size_t i) {
 
 /// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
 void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
-  if (!has_ramp(step, i) || !step.follows_another()) return;
+  if (!has_ramp(step, i) || (!step.is_joined() && !step.is_apart)) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
   const double range = pmax - std::min(generators.pmin[i], 0.0);
   const double up = step.hours_since_last * generators.ramp_up[i];
   if (!(up > range)) {
-    add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, starting_up);
+    if (step.t > 0) add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, starting_up);
   } else if (generators.ramp_up[i] < lp_infinity) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
                          std::format("{:f}", pmax));
@@ -222,7 +222,8 @@ void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, cons
   if (down < -range) {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
                        std::format("{:f}", -pmax));
-  } else if (!(generators.ramp_down[i] >= lp_infinity) && !(step.per_unit(down) > greatest_fall(step, i))) {
+  } else if (step.t > 0 && !(generators.ramp_down[i] >= lp_infinity) &&
+             !(step.per_unit(down) > greatest_fall(step, i))) {
     add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, shutting_down);
   }
 }
@@ -241,26 +242,28 @@ void warn_of_minimum_times(OpfStep& step, std::size_t i) {
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
 /// 1 where a generator ran at the step before. Before the first step it did, and so it does where that costs nothing
-/// and jumps no ramp: its steps need no tie.
+/// and jumps no ramp: the fewer ties, the sooner a model is solved.
 LpExp ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  return matters && step.follows_another() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
+  return matters && step.is_joined() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
 }
 
 /// Makes the binaries of a generator and ties them to the step before.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
   GenerationVars& vars = step.vars.gen_vars;
   const std::size_t t = step.t;
-  const Commitment commitment{.starting_up = step.add_bin("gen_starting_up_", i),
-                              .producing = step.add_bin("gen_producing_", i),
-                              .shutting_down = step.add_bin("gen_shutting_down_", i)};
-  vars.starting_up.at(t, i) = commitment.starting_up;
-  vars.producing.at(t, i) = commitment.producing;
+  const auto add_bin = [&](const char* name) { return step.is_apart ? LpVarPtr() : step.add_bin(name, i); };
+  const LpVarPtr starting_up = add_bin("gen_starting_up_");
+  const LpVarPtr producing = step.add_bin("gen_producing_", i);
+  const LpVarPtr shutting_down = add_bin("gen_shutting_down_");
+  vars.producing.at(t, i) = producing;
+  if (step.is_apart) return {producing};
+  vars.starting_up.at(t, i) = starting_up;
   step.add_cst(t == 0 ? "binary_alg1_" : "binary_alg3_", i,
-               commitment.starting_up - commitment.shutting_down == commitment.producing - ran_before(step, i));
-  step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, commitment.starting_up + commitment.shutting_down <= 1.0);
-  return commitment;
+               starting_up - shutting_down == producing - ran_before(step, i));
+  step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, starting_up + shutting_down <= 1.0);
+  return {producing, starting_up, shutting_down};
 }
 
 }  // namespace
@@ -297,6 +300,26 @@ void add_generators_uc(OpfStep& step) {
     add_ramps(step, i, commitment.starting_up, commitment.shutting_down);
     return add_generator_cost(step, i, commitment);
   });
+}
+
+bool can_follow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
+                const OptimalPowerFlowResults& results, std::uint64_t last, std::uint64_t t, double hours) {
+  constexpr double noise = 1e-4;  // MW
+  const bool has_ramps = options.ramp_constraints && !options.skip_generation_limits &&
+                         options.dispatch_mode != OpfDispatchMode::InterAreaRedispatch;
+  const bool may_stop = options.dispatch_mode == OpfDispatchMode::UnitCommitment;
+  for (std::size_t i = 0; i < grid.generators.size(); ++i) {
+    const Generator& unit = *grid.generators[i];
+    if (!unit.active.get(t) || !unit.enabled_dispatch.get(t)) continue;
+    const double rise = results.generator_power(i, t) - results.generator_power(i, last);
+    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
+    if (has_ramps && !keeps_ramps) return false;
+    if (results.generator_invested(i, t) < results.generator_invested(i, last)) return false;
+    const bool changes = results.generator_producing(i, t) != results.generator_producing(i, last);
+    const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
+    if (may_stop && (least < 0.0 || (changes && most > 0.0))) return false;
+  }
+  return true;
 }
 
 void count_starts(const GenerationVars& vars, LpModel& model) {
@@ -356,7 +379,7 @@ void add_generators_expansion(OpfStep& step) {
     const double pmax = step.per_unit(generators.pmax[i]);
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
-    const bool may_stand = step.follows_another();
+    const bool may_stand = step.is_joined();
     const LpExp starting_up = built - (may_stand ? invested.at(step.t - 1, i).toExp() : LpExp());
     if (may_stand) step.add_cst("persist_", i, starting_up >= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");

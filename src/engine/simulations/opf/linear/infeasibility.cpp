@@ -54,7 +54,7 @@ std::pair<LpModel, std::vector<LpExp>> make_elastic(const LpModel& model) {
 /// Tells the clashes in the words of the grid.
 class Explanation {
  public:
-  Explanation(const MultiCircuit& grid, const std::vector<std::uint64_t>& time_indices, Logger& log)
+  Explanation(const MultiCircuit& grid, std::span<const std::uint64_t> time_indices, Logger& log)
       : grid_(grid), time_indices_(time_indices), log_(log) {}
 
   /// `name` is that of a column or row.
@@ -70,7 +70,7 @@ class Explanation {
       amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
     }
     log_.add_error(std::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
-                   std::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_.at(t)),
+                   std::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_[t]),
                    amount);
     ++told_;
   }
@@ -90,7 +90,7 @@ class Explanation {
   }
 
   const MultiCircuit& grid_;
-  const std::vector<std::uint64_t>& time_indices_;
+  std::span<const std::uint64_t> time_indices_;
   Logger& log_;
   int told_ = 0;
 };
@@ -99,8 +99,8 @@ class Explanation {
 
 Meanings::Meanings(std::initializer_list<Meaning> of_block) { meanings().append_range(of_block); }
 
-void explain_infeasibility(const LpModel& model, const MultiCircuit& grid,
-                           const std::vector<std::uint64_t>& time_indices, Logger& log) {
+void explain_infeasibility(const LpModel& model, const MultiCircuit& grid, std::span<const std::uint64_t> time_indices,
+                           Logger& log) {
   Explanation explanation(grid, time_indices, log);
   for (const LpVarPtr& var : model.vars()) {
     if (var->lb > var->ub) explanation.tell(var->name);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -37,7 +38,7 @@ struct Meanings {
 
 /// Says which rows of a model without a solution contradict each other, in the words of the grid. `time_indices` are
 /// the steps of the model.
-void explain_infeasibility(const LpModel& model, const MultiCircuit& grid,
-                           const std::vector<std::uint64_t>& time_indices, Logger& log);
+void explain_infeasibility(const LpModel& model, const MultiCircuit& grid, std::span<const std::uint64_t> time_indices,
+                           Logger& log);
 
 }  // namespace zelk

@@ -193,14 +193,8 @@ int year_of(double time_stamp) {
   return static_cast<int>(std::chrono::year_month_day(std::chrono::floor<std::chrono::days>(time)).year());
 }
 
-/// The time between two steps of a model, over which units change their power.
-double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
-  const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
-  return hours > 0.0 ? hours : step_hours(time_array, t);
-}
-
-/// The model of a group while it grows.
-struct GroupModel {
+/// The model of a part while it grows.
+struct PartModel {
   LpModel model = LpModel();
   LpExp objective;
   LinearOpfVars vars;
@@ -231,33 +225,35 @@ struct GroupModel {
   }
 };
 
-/// Adds a step to the model of its group, in which it stands at position `i`. Returns whether something ties it to the
-/// step before, if there is one.
-bool add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
-              std::size_t i, StepCompiler& compiler, std::optional<StoredEnergy>& stored, Timing& timing, Logger& log) {
+/// Adds step number `i` of a part to its model. Returns whether something ties it for good to the step before, if there
+/// is one.
+bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std::size_t i, StepCompiler& compiler,
+              std::optional<StoredEnergy>& stored, Timing& timing) {
   const auto& [grid, options, associations, contingencies] = study;
-  const std::uint64_t t = time_indices[i];
+  const std::size_t place = part.begin + i;
+  const std::uint64_t t = part.group[place];
   const std::string at_step = std::format("t={} ", i);
   timing.start_part();
-  NumericalCircuit nc = compiler.compile(log, t);
+  NumericalCircuit nc = compiler.compile(part.remarks, t);
   switch_off_at_dead_buses(nc);
   keep_one_reference(nc);
-  report_left_out_by_linear_opf(nc, options, log);
+  report_left_out_by_linear_opf(nc, options, part.remarks);
   timing.print(at_step + "compile_s");
   if (!stored) stored = stored_in(nc);
-  group.Sbase = nc.Sbase;
+  model.Sbase = nc.Sbase;
   LpExp hourly_cost;
   OpfStep step{.t = i,
                .hours = step_hours(grid.time_array, t),
-               .hours_since_last = hours_between(grid.time_array, time_indices[i > 0 ? i - 1 : 0], t),
-               .years = year_of(grid.time_array[t]) - year_of(grid.time_array[time_indices[0]]),
+               .hours_since_last = hours_between(grid.time_array, part.group[place > 0 ? place - 1 : 0], t),
+               .years = year_of(grid.time_array[t]) - year_of(grid.time_array[part.group[0]]),
+               .is_apart = i == 0 && place > 0,
                .nc = nc,
                .options = options,
                .stored_before = *stored,
-               .model = group.model,
-               .vars = group.vars,
+               .model = model.model,
+               .vars = model.vars,
                .objective = hourly_cost,
-               .log = log};
+               .log = part.remarks};
   add_voltages(step);
   add_loads(step);
   add_shunts(step);
@@ -268,9 +264,9 @@ bool add_step(GroupModel& group, const LinearOpfStudy& study, const std::vector<
   if (options.dispatch_mode == OpfDispatchMode::NodalCapacity) add_nodal_capacity(step);
   add_network(step);
   copy_to_merged_buses(step);
-  group.objective.addExp(hourly_cost, step.hours);
-  if (options.zonal_grouping == ZonalGrouping::NoGrouping) group.contingencies.add_step(step);
-  timing.print(at_step + "physics_s", false, group.model);
+  model.objective.addExp(hourly_cost, step.hours);
+  if (options.zonal_grouping == ZonalGrouping::NoGrouping) model.contingencies.add_step(step);
+  timing.print(at_step + "physics_s", false, model.model);
   return step.is_tied;
 }
 
@@ -288,42 +284,50 @@ double step_hours(const arma::vec& time_array, std::uint64_t t) {
   return std::isfinite(seconds) ? seconds / seconds_per_hour : 1.0;
 }
 
-bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
-                           std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
-                           OptimalPowerFlowResults& results, bool only_untied) {
+double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
+  const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
+  return hours > 0.0 ? hours : step_hours(time_array, t);
+}
+
+bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>& stored,
+                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results,
+                           bool only_untied) {
   const auto& [grid, options, associations, contingencies] = study;
+  const std::span<const std::uint64_t> steps = part.steps();
+  Logger& log = part.log;
   Timing timing(options.verbose >= 1);
-  GroupModel group{.vars = LinearOpfVars(time_indices.size(), results.sizes, results.nodal_capacity.n_rows),
-                   .contingencies = contingencies};
-  for (std::size_t i = 0; i < time_indices.size(); ++i) {
+  PartModel model{.vars = LinearOpfVars(steps.size(), results.sizes, results.nodal_capacity.n_rows),
+                  .contingencies = contingencies};
+  for (std::size_t i = 0; i < steps.size(); ++i) {
     check_interrupt();
-    const bool is_tied = add_step(group, study, time_indices, i, compiler, stored, timing, log);
+    const bool is_tied = add_step(model, study, part, i, compiler, stored, timing);
     if (only_untied && is_tied) return false;
   }
-  count_starts(group.vars.gen_vars, group.model);
-  timing.print("formulation_total_s", true, group.model);
+  count_starts(model.vars.gen_vars, model.model);
+  timing.print("formulation_total_s", true, model.model);
 
   timing.start_part();
-  const LpResult result = group.solve(options, solver_threads);
+  const LpResult result = model.solve(options, solver_threads);
   timing.print("solve_s", false, " status=" + result.status_name);
-  const std::string first_step = std::format("time step {}", time_indices[0]);
+  const std::string first_step = std::format("time step {}", steps[0]);
   log.add_info("Status", first_step, result.status_name);
   if (!result.optimal) {
+    for (const std::uint64_t t : steps) results.clear_step(t);  // which alone may have had a plan
     log.add_error("The problem does not have an optimal solution", first_step, result.status_name);
-    if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(group.model, grid, time_indices, log);
+    if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(model.model, grid, steps, log);
     return true;
   }
   log.add_info("Objective function", first_step + " (cost / Sbase)", std::format("{:f}", result.objective));
-  group.contingencies.report(result, log);
+  part.overloads = model.contingencies.find_overloads(result);
 
   timing.start_part();
-  for (std::size_t i = 0; i < time_indices.size(); ++i) {
-    const std::uint64_t t = time_indices[i];
-    read_linear_opf_values(group.vars, result, i, step_hours(grid.time_array, t), associations, group.Sbase, results,
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    const std::uint64_t t = steps[i];
+    read_linear_opf_values(model.vars, result, i, step_hours(grid.time_array, t), associations, model.Sbase, results,
                            t);
     results.converged[t] = 1;
   }
-  const std::uint64_t last = time_indices.back();
+  const std::uint64_t last = steps.back();
   stored->batteries = results.battery_energy.col(last);
   if (options.zonal_grouping == ZonalGrouping::NoGrouping) {
     stored->reservoirs = results.fluid_node_current_level.col(last);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "engine/compiler/compile.hpp"
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
@@ -17,17 +19,33 @@ struct LinearOpfStudy {
   LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 };
 
+/// Steps of a group that are solved as one model.
+struct OpfPart {
+  std::span<const std::uint64_t> group;
+  std::size_t begin;
+  std::size_t end;
+  bool is_solved = false;
+  Logger remarks = {};                   // on its steps
+  Logger log = {};                       // of its solution
+  std::vector<Overload> overloads = {};  // after contingencies
+
+  std::span<const std::uint64_t> steps() const { return group.subspan(begin, end - begin); }
+};
+
 /// How long a step lasts: as far as its nearest neighbour on the time axis of the grid, or an hour where there is none.
 /// So a gap, be it in the axis or between the steps that a study picks, lengthens no step.
 double step_hours(const arma::vec& time_array, std::uint64_t t);
 
-/// Solves a group of time steps as one model and writes their results. Stores begin with `stored`, by default with what
+/// The time between two steps of a group, over which units change their power.
+double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t);
+
+/// Solves the steps of a part as one model and writes their results. Stores begin with `stored`, by default with what
 /// the grid says, and leave there what they hold after the last step. Where the model has no solution they stay as they
 /// were, and the log says why as far as one can tell.
 ///
-/// With `only_untied` a step that something ties to another one is left unsolved. That alone is false.
-bool solve_linear_opf_step(const LinearOpfStudy& study, const std::vector<std::uint64_t>& time_indices,
-                           std::optional<StoredEnergy>& stored, StepCompiler& compiler, int solver_threads, Logger& log,
-                           OptimalPowerFlowResults& results, bool only_untied = false);
+/// With `only_untied` a step that stores tie to others is left unsolved. That alone is false.
+bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>& stored,
+                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results,
+                           bool only_untied);
 
 }  // namespace zelk

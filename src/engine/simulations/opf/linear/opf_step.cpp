@@ -20,8 +20,8 @@ std::string OpfStep::name(const char* prefix, std::size_t i) const {
 
 LpCstPtr OpfStep::add_cst(const char* prefix, std::size_t i, LpCst row) {
   const auto is_older = [&](const CoefficientMap::Term& term) { return term.first < first_column; };
-  if (!is_tied && std::ranges::any_of(row.expr.coefficients, is_older)) {
-    throw std::logic_error(name(prefix, i) + " ties two steps: ask follows_another before");
+  if (!may_look_back && std::ranges::any_of(row.expr.coefficients, is_older)) {
+    throw std::logic_error(name(prefix, i) + " ties two steps: ask is_joined or follows_another before");
   }
   return model.add_cst(std::move(row), name(prefix, i));
 }

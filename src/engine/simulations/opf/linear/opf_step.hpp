@@ -4,9 +4,11 @@
 
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/logger.hpp"
+#include "engine/grid/multi_circuit.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
 #include "engine/simulations/opf/options.hpp"
+#include "engine/simulations/opf/results.hpp"
 
 namespace zelk {
 
@@ -23,15 +25,16 @@ inline constexpr double withdrawal_shedding_cost = 1200.0;
 
 /// A time step on its way into the model of its group. Each block adds the columns, rows and costs of a family of
 /// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables, once they have asked
-/// for it with `follows_another`.
+/// whether it is there.
 ///
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
 /// other is divided by Sbase. They are those of an hour: the model counts them as long as the step lasts.
 struct OpfStep {
   std::size_t t;            // its position in the model
   double hours;             // how long it lasts
-  double hours_since_last;  // from the step before it in the model, for ramps
-  int years;                // since the first step of the model
+  double hours_since_last;  // from the step before it in its group, for ramps
+  int years;                // since the first step of its group
+  bool is_apart;            // another model holds the step before
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
   const StoredEnergy& stored_before;  // the first step
@@ -41,17 +44,23 @@ struct OpfStep {
   Logger& log;
   std::vector<LpExp> balances = {};  // all that enters each bus, while the network is added
   std::size_t first_column = model.vars().size();
-  bool is_tied = false;  // to the step before
+  bool may_look_back = false;
+  bool is_tied = false;  // to the step before, for good
 
   double per_unit(double value) const { return value / nc.Sbase; }
   /// What is paid once, such as a start, however long the step lasts.
   double paid_once(double cost) const { return per_unit(cost) / hours; }
 
-  /// Whether the model holds the step before. Whoever asks ties the two: steps for which nobody does have a model each,
-  /// so that a block asks before it adds a row over two steps, and only then.
+  /// Whether the model holds the step before. A block asks before it adds a row over both, which `can_follow` has to
+  /// know: steps whose plans keep it anyway have a model each.
+  bool is_joined() {
+    may_look_back = true;
+    return t > 0;
+  }
+  /// The same for any other row: whoever asks ties the steps for good.
   bool follows_another() {
     is_tied = true;
-    return t > 0;
+    return is_joined();
   }
 
   /// The bus of the circuit that stands for one of the grid: another one behind a closed switch.
@@ -94,6 +103,11 @@ void add_generators(OpfStep& step);
 void add_generators_uc(OpfStep& step);
 void add_generators_redispatch(OpfStep& step);
 void add_generators_expansion(OpfStep& step);
+
+/// Whether the plans of two steps that were solved apart agree: in the `hours` between them no generator breaks a ramp,
+/// pays for a start or stop, or is gone again once it was built.
+bool can_follow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
+                const OptimalPowerFlowResults& results, std::uint64_t last, std::uint64_t t, double hours);
 
 /// Adds how often each unit starts to a model whose steps are complete.
 void count_starts(const GenerationVars& vars, LpModel& model);

@@ -1,0 +1,145 @@
+// The steps of a group are planned together, which takes far longer as one model than one after the other. Without the
+// rows over two steps,
+//
+//     min sum of c(t) x(t)   with   x(t) possible at step t,   A x(t-1) + B x(t) <= b
+//
+// falls into a model for each step. What these find costs no more than any plan for all, so that it is the cheapest one
+// if it keeps these rows. Steps between which it doesn't are solved as one, until all do.
+//
+// Usual terms: relaxation, lazy constraints.
+
+#include "engine/simulations/opf/linear/solve_groups.hpp"
+
+#include <atomic>
+#include <format>
+#include <stdexcept>
+
+#include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/notes.hpp"
+#include "engine/core/parallel.hpp"
+#include "engine/core/pool.hpp"
+#include "engine/core/step_logs.hpp"
+
+namespace zelk {
+
+namespace {
+
+/// Within a handler: where a number is missing in one of these steps, sends the exception on with a note of it.
+void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> steps) {
+  Logger said_again;
+  for (const std::uint64_t t : steps) {
+    const std::string missing = find_missing_number(compiler.compile(said_again, t));
+    if (!missing.empty()) rethrow_with_note(std::format("{} at time step {}", missing, t));
+  }
+}
+
+/// Solves the parts that aren't solved yet. Those `in_sequence` hand on what stores hold; otherwise the threads share
+/// them, and it returns false at the first step that a store ties to others. `remarks` gets what there is to say of the
+/// steps, whatever their solution.
+bool solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std::vector<OpfPart>& parts,
+                 bool in_sequence, int n_threads, StepLogs& remarks, OptimalPowerFlowResults& results) {
+  std::vector<OpfPart*> open;
+  for (OpfPart& part : parts) {
+    if (!part.is_solved) open.push_back(&part);
+  }
+  std::atomic<bool> is_tied = false;
+  ProgressBar progress(open.size(), "", open.size() < 2);
+  const auto solve = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
+    if (is_tied) return;
+    OpfPart& part = *open[i];
+    try {
+      part.is_solved = solve_linear_opf_part(study, part, stored, own, own_threads, results, !in_sequence);
+    } catch (const std::invalid_argument&) {
+      name_missing_number(own, part.steps());
+      throw;
+    }
+    if (part.is_solved) {
+      remarks.add(i, std::move(part.remarks));
+      progress.tick();
+    } else {
+      is_tied = true;
+    }
+  };
+  if (in_sequence || open.size() < 2 || requested_threads(n_threads) == 1) {
+    StepCompiler own(compiler);
+    std::optional<StoredEnergy> stored;
+    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
+    for (std::size_t i = 0; i < open.size(); ++i) solve(i, stored, own, solver_threads);
+  } else {
+    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
+    const auto solve_alone = [&](std::size_t i) {
+      std::optional<StoredEnergy> stored;
+      compilers.lend([&](StepCompiler& own) { solve(i, stored, own, 1); });
+    };
+    ParallelFor(std::size_t{0}, open.size(), solve_alone, requested_threads(n_threads));
+  }
+  return !is_tied;
+}
+
+/// Joins neighbours whose plans don't agree, so that they are solved as one. Returns whether there are any.
+///
+/// As that may move the quarrel to the next step, they take as many steps along on both sides. Where that fills half of
+/// their group they take all of it, or a model nearly as large would be solved before it.
+bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::vector<OpfPart>& parts) {
+  const auto follows = [&](std::size_t k) {  // whether there are plans of the same group for part k and the one before
+    if (k == parts.size() || parts[k].begin == 0) return false;
+    return results.converged[parts[k].steps().front()] && results.converged[parts[k - 1].steps().back()];
+  };
+  const auto disagrees = [&](std::size_t k) {
+    if (!follows(k)) return false;
+    const std::uint64_t last = parts[k - 1].steps().back();
+    const std::uint64_t t = parts[k].steps().front();
+    return !can_follow(study.grid, study.options, results, last, t, hours_between(results.time_array, last, t));
+  };
+  std::vector<bool> is_tied(parts.size());  // to the part before
+  for (std::size_t k = 0; k < parts.size(); ++k) {
+    const std::size_t first = k;
+    while (disagrees(k)) ++k;
+    if (k == first) continue;
+    const std::size_t begin = parts[first - 1].begin;
+    const std::size_t end = parts[k - 1].end;
+    const std::size_t all = parts[first].group.size();
+    const std::size_t reach = 3 * (end - begin) > all / 2 ? all : end - begin;
+    for (std::size_t i = first; follows(i) && parts[i].begin + reach > begin; --i) is_tied[i] = true;
+    for (std::size_t i = first; follows(i) && parts[i].begin < end + reach; ++i) is_tied[i] = true;
+  }
+  std::vector<OpfPart> joined;
+  for (std::size_t k = 0; k < parts.size(); ++k) {
+    if (is_tied[k]) {
+      joined.back() = {.group = parts[k].group, .begin = joined.back().begin, .end = parts[k].end};
+    } else {
+      joined.push_back(std::move(parts[k]));
+    }
+  }
+  parts = std::move(joined);
+  return parts.size() < is_tied.size();
+}
+
+}  // namespace
+
+std::vector<OpfPart> solve_groups(const LinearOpfStudy& study, const std::vector<std::vector<std::uint64_t>>& groups,
+                                  const StepCompiler& compiler, int n_threads, Logger before,
+                                  OptimalPowerFlowResults& results) {
+  std::vector<OpfPart> parts;
+  for (const auto& group : groups) {
+    for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
+  }
+  before.merge(study.contingencies.log());
+  StepLogs remarks(std::move(before));
+  const bool is_apart = parts.size() > 1 && solve_parts(study, compiler, parts, false, n_threads, remarks, results);
+  while (is_apart && join_parts(study, results, parts)) {
+    StepLogs known{Logger()};  // the same steps have said it alone
+    solve_parts(study, compiler, parts, false, n_threads, known, results);
+  }
+  if (!is_apart) {
+    parts.clear();
+    for (const auto& group : groups) parts.push_back({.group = group, .begin = 0, .end = group.size()});
+    solve_parts(study, compiler, parts, true, n_threads, remarks, results);
+  }
+  StepLogs logs(remarks.finish());
+  for (std::size_t i = 0; i < parts.size(); ++i) logs.add(i, std::move(parts[i].log));
+  results.logger = logs.finish();
+  return parts;
+}
+
+}  // namespace zelk
