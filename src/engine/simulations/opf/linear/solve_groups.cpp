@@ -98,10 +98,16 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     if (k == first) continue;
     const std::size_t begin = parts[first - 1].begin;
     const std::size_t end = parts[k - 1].end;
-    const std::size_t all = parts[first].group.size();
-    const std::size_t reach = 3 * (end - begin) > all / 2 ? all : end - begin;
+    const std::size_t reach = end - begin;
     for (std::size_t i = first; follows(i) && parts[i].begin + reach > begin; --i) is_tied[i] = true;
     for (std::size_t i = first; follows(i) && parts[i].begin < end + reach; ++i) is_tied[i] = true;
+  }
+  for (std::size_t k = 0; k < parts.size(); ++k) {
+    const std::size_t first = k;
+    while (k < parts.size() && is_tied[k]) ++k;
+    if (k == first || 2 * (parts[k - 1].end - parts[first - 1].begin) < parts[first].group.size()) continue;
+    for (std::size_t i = first; follows(i); --i) is_tied[i] = true;
+    for (std::size_t i = first; follows(i); ++i) is_tied[i] = true;
   }
   std::vector<OpfPart> joined;
   for (std::size_t k = 0; k < parts.size(); ++k) {
