@@ -32,8 +32,6 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
-double sum(const std::vector<double>& values) { return std::ranges::fold_left(values, 0.0, std::plus()); }
-
 /// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
 /// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
 /// much give up a tenth more power for next to nothing.
@@ -59,17 +57,6 @@ Range find_range(const Fleet& fleet, const CurtailmentStudy& study) {
   return range;
 }
 
-/// Adds the flows that only a look in vain has shown to be too high. False when there are none.
-bool learn(const std::vector<Congestion>& seen, std::vector<Congestion>& flows) {
-  const auto place = [](const Congestion& congestion) { return std::pair(congestion.outage, congestion.branch); };
-  std::vector<Congestion> unknown;  // both are in the order of their places
-  std::ranges::set_difference(seen, flows, std::back_inserter(unknown), {}, place, place);
-  for (Congestion& congestion : unknown) congestion.is_overload = false;
-  const auto known = flows.insert(flows.end(), unknown.begin(), unknown.end());
-  std::ranges::inplace_merge(flows, known, {}, place);
-  return !unknown.empty();
-}
-
 class Curtailment {
  public:
   Curtailment(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, Fleet fleet,
@@ -86,9 +73,12 @@ class Curtailment {
 
   void run() {
     if (options_.balance_dispatch) trace_.tell_balance(loads_, loads_.follow(start_));
-    best_ = look(start_.p);
+    take(look(start_.p));
     if (is_unsafe()) relieve_one_by_one();
-    if (loads_.restore()) best_ = look(best_ ? best_->p : start_.p);  // the loads that the grid has count in the end
+    if (loads_.restore()) {  // the loads that the grid has count in the end
+      const auto before = std::exchange(best_, std::nullopt);
+      take(look(before ? before->p : start_.p));
+    }
     if (best_) descend();
     results_.solved = best_ && best_->findings.is_safe();
     results_.redispatched_p = best_ ? best_->p : start_.p;
@@ -120,8 +110,26 @@ class Curtailment {
   /// An outage without a solution counts more than any overload.
   double merit(const Look& look) const {
     constexpr double unsolved = 1e9;
-    return costs_.of_redispatch(look.p - start_.p) + sum(costs_.of_overloads(look.findings.congestions, look.p)) +
+    return costs_.merit(look.findings.congestions, start_.p, look.p).MW +
            unsolved * static_cast<double>(look.findings.unsolved.size());
+  }
+
+  /// Takes a dispatch for the best one where its merit is less by more than `least`. Of others only those flows count
+  /// that have never been too high before.
+  bool take(std::optional<Look> next, double least = 0.0) {
+    if (!next) return false;
+    const bool is_as_safe = is_unsafe() || next->findings.is_safe();
+    if (!best_ || (is_as_safe && merit(*best_) - merit(*next) > least)) {
+      best_ = std::move(next);
+      flows_ = best_->findings.congestions;
+      return true;
+    }
+    for (Congestion& flow : next->findings.congestions) {
+      if (!flow.is_new) continue;
+      flow.limit = std::max(flow.limit, flow.size_at(best_->p));  // which the best one keeps
+      flows_.push_back(std::move(flow));
+    }
+    return false;
   }
 
   /// The first dispatch: relieves the congestions in the order of their rank.
@@ -143,8 +151,7 @@ class Curtailment {
     }
     if (arma::approx_equal(fleet.p, start_.p, "absdiff", nothing)) return;
     loads_.follow(fleet);
-    auto next = look(fleet.p);
-    if (next && merit(*next) < merit(*best_)) best_ = std::move(next);
+    take(look(fleet.p));
   }
 
   std::pair<bool, double> rank(const Congestion& congestion, const arma::vec& p) const {
@@ -161,28 +168,24 @@ class Curtailment {
     const Range to_start{start_.p, arma::min(start_.p, best_->p), arma::max(start_.p, best_->p), start_.pmin};
     const Range range = is_unsafe() ? find_range(start_, study_) : to_start;
     double region = arma::datum::inf;
-    std::vector<Congestion> flows = best_->findings.congestions;
-    while (!flows.empty()) {
-      const auto plan =
-          find_least_curtailment(flows, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
-      if (!plan) return;
-      const std::vector<double> overloads = costs_.of_overloads(flows, best_->p);
-      const double present = costs_.of_redispatch(best_->p - start_.p) + sum(overloads);
-      const double promised = present - plan->merit;
-      const bool frees_branch = plan->n_overloads < overloads.size();
-      const double step = arma::abs(plan->p - best_->p).max();
-      if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present))) return;
+    while (!flows_.empty()) {
+      const auto p =
+          find_least_curtailment(flows_, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
+      if (!p) return;
+      const Merit present = costs_.merit(flows_, start_.p, best_->p);
+      const Merit planned = costs_.merit(flows_, start_.p, *p);
+      const double promised = present.MW - planned.MW;
+      const bool frees_branch = planned.n_overloads < present.n_overloads;
+      const double step = arma::abs(*p - best_->p).max();
+      if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present.MW))) return;
 
-      auto next = look(plan->p);
-      if (is_stopped_) return;
-      const bool is_as_safe = next && (is_unsafe() || next->findings.is_safe());
-      if (is_as_safe && merit(*best_) - merit(*next) > fair_share * promised) {
+      const std::size_t known = flows_.size();
+      if (take(look(*p), fair_share * promised)) {
         region = std::max(region, 2.0 * step);
-        best_ = std::move(next);
-        flows = best_->findings.congestions;
-      } else if (!next || !learn(next->findings.congestions, flows)) {
+      } else if (flows_.size() == known) {
         region = step / 4.0;
       }
+      if (is_stopped_) return;
     }
   }
 
@@ -225,8 +228,9 @@ class Curtailment {
   const Costs costs_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
-  std::optional<Look> best_;  // has the least merit
-  bool is_stopped_ = false;   // by max_iter
+  std::optional<Look> best_;       // has the least merit
+  std::vector<Congestion> flows_;  // what the program goes by
+  bool is_stopped_ = false;        // by max_iter
 };
 
 }  // namespace

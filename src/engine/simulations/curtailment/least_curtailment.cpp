@@ -42,16 +42,14 @@ class LeastCurtailment {
     }
   }
 
-  std::optional<Plan> solve() {
+  std::optional<arma::vec> solve() {
     do {
       model_.minimize(merit_);
       result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
       if (!result_.optimal) return std::nullopt;
       for (const Unit& unit : units_) p_[unit.generator] = result_.getExpValue(power(unit));
     } while (add_broken_limits() || start_units());
-    const auto is_left = [&](const LpVarPtr& overload) { return result_.getPrimal(*overload) > nothing; };
-    return Plan{p_, result_.objective,
-                static_cast<std::size_t>(std::ranges::count_if(overloads_ | std::views::values, is_left))};
+    return p_;
   }
 
  private:
@@ -127,24 +125,21 @@ class LeastCurtailment {
 
 }  // namespace
 
-double Costs::of_redispatch(const arma::vec& change) const {
-  return arma::dot(lowered, arma::clamp(-change, 0.0, arma::datum::inf)) +
-         arma::accu(arma::clamp(change, 0.0, arma::datum::inf));
-}
-
-std::vector<double> Costs::of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const {
+Merit Costs::merit(const std::vector<Congestion>& congestions, const arma::vec& initial, const arma::vec& p) const {
   std::map<BranchState, double> worst;
   for (const Congestion& congestion : congestions) {
-    const double excess = congestion.is_overload ? congestion.excess_at(p) : 0.0;
+    const double excess = congestion.excess_at(p);
     if (!(excess > nothing)) continue;
     double& cost = worst[congestion.state()];
     cost = std::max(cost, of_overload(congestion) * excess);
   }
-  return std::ranges::to<std::vector>(worst | std::views::values);
+  const arma::vec change = p - initial;
+  const double redispatch = arma::accu(arma::max(change, -lowered % change));
+  return {std::ranges::fold_left(worst | std::views::values, redispatch, std::plus()), worst.size()};
 }
 
-std::optional<Plan> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
-                                           const Costs& costs, double threshold, const TrustRegion& region) {
+std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
+                                                const Costs& costs, double threshold, const TrustRegion& region) {
   return LeastCurtailment(congestions, range, costs, threshold, region).solve();
 }
 

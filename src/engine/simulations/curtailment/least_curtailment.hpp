@@ -14,6 +14,11 @@
 
 namespace zelk {
 
+struct Merit {
+  double MW = 0.0;  // of redispatch that would be as bad
+  std::size_t n_overloads = 0;
+};
+
 /// What a dispatch costs. A MW that a generator is raised costs 1.
 struct Costs {
   arma::vec lowered;      // of each generator, per MW
@@ -21,9 +26,8 @@ struct Costs {
 
   /// What is overloaded now costs more.
   double of_overload(const Congestion& congestion) const { return congestion.outage ? overload : 3.0 * overload; }
-  /// The worst one of each state under a dispatch.
-  std::vector<double> of_overloads(const std::vector<Congestion>& congestions, const arma::vec& p) const;
-  double of_redispatch(const arma::vec& change) const;
+  /// Of a dispatch `p` in place of the initial one.
+  Merit merit(const std::vector<Congestion>& congestions, const arma::vec& initial, const arma::vec& p) const;
 };
 
 /// Where each generator may go, in MW.
@@ -39,15 +43,9 @@ struct TrustRegion {
   double size;  // MW
 };
 
-struct Plan {
-  arma::vec p;
-  double merit;
-  std::size_t n_overloads;
-};
-
 /// Only generators with an effect of `threshold` or more on one of the flows take part. Nothing when the solver finds
 /// no answer.
-std::optional<Plan> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
-                                           const Costs& costs, double threshold, const TrustRegion& region);
+std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
+                                                const Costs& costs, double threshold, const TrustRegion& region);
 
 }  // namespace zelk

@@ -148,18 +148,20 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
     const double size = std::abs(flow_at_stronger_end(results, m));
     const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
     const bool is_overload = !(size <= ratings[m] + tolerance);
-    if (!is_overload && !known_.contains({outage, m})) continue;
+    const bool is_new = !known_.contains({outage, m});
+    if (!is_overload && is_new) continue;
     congestions.push_back({.branch = m,
                            .outage = outage,
                            .size = size,
                            .rating = ratings[m],
                            .limit = target_ * ratings[m],
-                           .is_overload = is_overload});
+                           .is_overload = is_overload,
+                           .is_new = is_new});
   }
   const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
   const bool is_relieved = is_overloaded && may_act && is_relieved_by_srap(nc, results);
   if (is_relieved) {
-    std::erase_if(congestions, [&](const Congestion& c) { return !known_.contains({outage, c.branch}); });
+    std::erase_if(congestions, [](const Congestion& congestion) { return congestion.is_new; });
   }
   if (congestions.empty()) return congestions;
   find_slopes(nc, results, congestions);
@@ -170,10 +172,9 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
     const auto is_enough = [&](const Congestion& c) { return c.is_overload && c.excess_at(p_) <= 0.0; };
     if (is_relieved || std::ranges::none_of(after, is_enough)) congestions = std::move(after);
   }
-  if (!is_relieved) return congestions;
   for (Congestion& congestion : congestions) {
-    congestion.is_overload = false;
-    congestion.limit = std::max(congestion.limit, congestion.size_at(p_));
+    congestion.is_overload &= !is_relieved;
+    if (!congestion.is_overload) congestion.limit = std::max(congestion.limit, congestion.size_at(p_));
   }
   return congestions;
 }

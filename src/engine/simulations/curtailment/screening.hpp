@@ -36,6 +36,7 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MVA that relief aims at
   bool is_overload = false;
+  bool is_new = false;                              // has never been too high before
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
 
