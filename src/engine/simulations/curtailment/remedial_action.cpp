@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/simulations/contingencies/linear_analysis.hpp"
+#include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
@@ -39,7 +40,6 @@ void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, co
 bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, NumericPowerFlowResults results,
                            const std::vector<GeneratorRole>& roles, const PowerFlowOptions& options) {
   constexpr int most_rounds = 6;  // the first is linear, the others correct it
-  const LinearAnalysis lin(circuit);
   for (int round = 0; round < most_rounds; ++round) {
     arma::vec flows(judge.rates.n_elem);
     for (std::size_t k = 0; k < flows.n_elem; ++k) {
@@ -48,6 +48,7 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
     }
     const arma::vec none(flows.n_elem, arma::fill::zeros);
     const arma::vec loading = flows / judge.rates;
+    FlowSensitivities sensitivities(circuit, results, options);
     ContingencyResultsReport report;
     arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
     judge.judge({.position = 0,
@@ -56,7 +57,7 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
                  .base_loading = none,
                  .flow = flows,
                  .loading = loading,
-                 .sensitivity = [&](const arma::uvec& branches) { return lin.ptdf_rows(branches); },
+                 .sensitivity = [&](const arma::uvec& branches) { return sensitivities.of(branches); },
                  .available_power = find_available_power(circuit, roles)},
                 report, used);
     if (report.size() == 0) return true;
@@ -64,7 +65,7 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
     if (!std::ranges::all_of(report.entries, is_relieved)) return false;
     judge.srap_max_power -= arma::accu(used);
     shed(circuit, roles, used);
-    results = multi_island_pf_nc(circuit, options, results.V);
+    results = multi_island_pf_nc(circuit, options, start_from(circuit, results.V));
     if (!results.converged) return false;
   }
   return false;
