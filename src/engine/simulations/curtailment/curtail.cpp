@@ -168,7 +168,7 @@ class Curtailment {
     const Range to_start{start_.p, arma::min(start_.p, best_->p), arma::max(start_.p, best_->p), start_.pmin};
     const Range range = is_unsafe() ? find_range(start_, study_) : to_start;
     double region = arma::datum::inf;
-    while (!flows_.empty()) {
+    while (true) {
       const auto p =
           find_least_curtailment(flows_, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
       if (!p) return;

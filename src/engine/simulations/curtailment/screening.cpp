@@ -7,6 +7,8 @@
 #include "engine/core/pool.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
+#include "engine/simulations/contingencies/linear_outages.hpp"
+#include "engine/simulations/curtailment/open_power.hpp"
 #include "engine/simulations/curtailment/remedial_action.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -28,6 +30,10 @@ PowerFlowOptions snapshot_options() {
   options.control_q = true;
   options.apply_temperature_correction = false;
   return options;
+}
+
+bool is_solved(const NumericPowerFlowResults& results) {
+  return results.converged && results.Sf.is_finite() && results.St.is_finite();
 }
 
 /// In MVA. Less is what solvers leave.
@@ -70,78 +76,53 @@ Findings Screening::look_at(const arma::vec& p, const Flags& is_in_service, doub
   compiler_.redispatch(p, is_in_service, load_factor);
   p_ = p;
   intact_.clear();
-  Findings findings;
   Logger known;
   const NumericalCircuit nc = compiler_.compile_without(known, {});
   const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.power_flow);
-  findings.is_solved = results.converged && results.Sf.is_finite() && results.St.is_finite();
-  if (!findings.is_solved) return findings;
-  add(find_congestions({}, nc, results, false), findings);
+  if (!is_solved(results)) return {};
+  Findings findings{true, find_congestions({}, nc, results)};
+  for (const Congestion& congestion : findings.congestions) intact_.emplace(congestion.branch, congestion);
   if (!study_.outages.empty()) {
     const auto network = make_outage_network(nc);
-    solve_outages({compiler_, nc, results, *network, study_.power_flow},
-                  LinearStep(nc, results, network, study_.power_flow), findings);
+    for (const Findings& after : solve_outages({compiler_, nc, results, *network, study_.power_flow})) {
+      findings.congestions.append_range(after.congestions);
+      findings.unsolved.append_range(after.unsolved);
+    }
   }
+  for (const Congestion& congestion : findings.congestions) known_.emplace(congestion.outage, congestion.branch);
   return findings;
 }
 
-/// Calls f with every number below `count` from as many threads as are worth their start.
-template <typename F>
-void Screening::for_each_outage(std::size_t count, F&& f) const {
-  constexpr std::size_t buses_per_thread = 2'000;
-  const std::size_t worthwhile = 1 + count * study_.grid.buses.size() / buses_per_thread;
-  ParallelFor(std::size_t{0}, count, f, static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
-}
-
-void Screening::solve_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings) {
+std::vector<Findings> Screening::solve_outages(const SolvedStep& step) {
+  constexpr std::size_t buses_per_thread = 2'000;  // are worth its start
+  std::vector<Findings> findings(study_.outages.size());
   Pool<OutagePowerFlow> workers([&] { return OutagePowerFlow(step); });
-  std::vector<Flows> flows(study_.outages.size());
-  for_each_outage(flows.size(), [&](std::size_t c) {
+  const auto solve = [&](std::size_t c) {
     factors_.lend([&](LuMemory& factors) {
       const LuMemory::Use use(factors);
-      workers.lend([&](OutagePowerFlow& rest) { flows[c] = solve_outage(c, linear, rest); });
+      workers.lend([&](OutagePowerFlow& rest) { findings[c] = solve_outage(c, step, rest); });
     });
-  });
-  for (std::size_t c = 0; c < flows.size(); ++c) {
-    if (!flows[c].is_solved) findings.unsolved.push_back(c);
-    add(std::move(flows[c].congestions), findings);
-  }
+  };
+  const std::size_t worthwhile = 1 + findings.size() * study_.grid.buses.size() / buses_per_thread;
+  ParallelFor(std::size_t{0}, findings.size(), solve,
+              static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
+  return findings;
 }
 
-Screening::Flows Screening::solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const {
-  NumericPowerFlowResults results = rest.solve(study_.outages[c]);
-  if (results.converged && results.Sf.is_finite() && results.St.is_finite()) {
-    return {true, find_congestions(c, rest.circuit(), results, study_.options.use_srap)};
-  }
-  // Where too much power has no way, the estimate still tells which branches to relieve.
-  const auto estimate = estimate_flows(linear, c);
-  if (!estimate) return {false, {}};
-  return {false, find_congestions(c, rest.circuit(), *estimate, false)};
-}
-
-/// Those before the outage, and what it adds to them. Reactive power is taken to find the same new ways as active
-/// power.
-std::optional<NumericPowerFlowResults> Screening::estimate_flows(const LinearStep& linear, std::size_t c) const {
-  const Outage& outage = study_.outages[c];
-  OutageFactors factors{NetworkOutage(linear.network(), outage.branches)};
-  const auto P = linear.flows_after(outage, factors);
-  if (!P || !P->is_finite()) return std::nullopt;
-  NumericPowerFlowResults results = linear.results();
-  arma::vec Q(P->n_elem, arma::fill::zeros);
-  if (!factors.per_MW.is_empty()) {
-    Q = factors.per_MW * arma::vec(arma::imag(flows_at_stronger_ends(results).elem(factors.outage.branches)));
-  }
-  const arma::cx_vec change(*P - linear.flows(), Q);
-  results.Sf += change;
-  results.St -= change;
-  results.Sf.elem(outage.branches).zeros();
-  results.St.elem(outage.branches).zeros();
-  return results;
+Findings Screening::solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const {
+  const NumericPowerFlowResults results = rest.solve(study_.outages[c]);
+  const NumericalCircuit& nc = rest.circuit();
+  if (is_solved(results)) return {true, find_congestions(c, nc, results)};
+  const OpenPower open = find_open_power(nc, study_.power_flow, step.results.V);
+  Congestion congestion{.branch = nc.passive_branch_data.nelm, .outage = c, .size = open.size};
+  congestion.is_new = !known_.contains({c, congestion.branch});
+  set_slopes(open.slopes, nc, congestion);
+  return {false, {congestion}, {c}};
 }
 
 /// The flows that are too high or have been so before.
 std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                                    const NumericPowerFlowResults& results, bool may_act) const {
+                                                    const NumericPowerFlowResults& results) const {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
   std::vector<Congestion> congestions;
   for (const auto m : monitored_) {
@@ -158,11 +139,10 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
                            .is_overload = is_overload,
                            .is_new = is_new});
   }
-  const bool is_overloaded = std::ranges::any_of(congestions, &Congestion::is_overload);
-  const bool is_relieved = is_overloaded && may_act && is_relieved_by_srap(nc, results);
-  if (is_relieved) {
-    std::erase_if(congestions, [](const Congestion& congestion) { return congestion.is_new; });
-  }
+  const bool may_act = outage && study_.options.use_srap;
+  const bool is_relieved =
+      may_act && std::ranges::any_of(congestions, &Congestion::is_overload) && is_relieved_by_srap(nc, results);
+  if (is_relieved) std::erase_if(congestions, [](const Congestion& congestion) { return congestion.is_new; });
   if (congestions.empty()) return congestions;
   find_slopes(nc, results, congestions);
   if (may_act) {
@@ -179,37 +159,40 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
   return congestions;
 }
 
-/// Those of generators that may move. What an outage takes of a generator has no effect after it. A solve for each of
-/// the many flows that are too high whatever fails would take longer than the power flows: those of the intact grid
-/// will do.
+/// A solve for each of the many flows that are too high whatever fails would take longer than the power flows: the
+/// slopes of the intact grid will do.
 void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
                             std::vector<Congestion>& congestions) const {
-  const GeneratorData& generators = nc.generator_data;
-  arma::vec share(generators.nelm);
-  for (std::size_t i = 0; i < generators.nelm; ++i) share[i] = study_.roles[i].may_move() && generators.bus_idx[i] >= 0;
   const auto outage = congestions[0].outage;
-  const std::vector<Outage::Unit> lost = outage ? study_.outages[*outage].units : std::vector<Outage::Unit>();
-  for (const Outage::Unit& unit : lost) {
-    if (unit.device.kind == DeviceKindCode::Generator) share[unit.device.position] *= 1.0 - unit.lost_share();
-  }
+  const bool takes_units = outage && !study_.outages[*outage].units.empty();
   std::optional<FlowSensitivities> sensitivities;
   for (Congestion& congestion : congestions) {
-    const arma::uword m = congestion.branch;
-    const auto intact = intact_.find(m);
-    if (lost.empty() && intact != intact_.end() &&
+    const auto intact = intact_.find(congestion.branch);
+    if (!takes_units && intact != intact_.end() &&
         std::abs(congestion.size - intact->second.size) < little * congestion.rating) {
-      congestion.slopes = intact->second.slopes;
-    } else {
-      if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
-      const double P = flow_at_stronger_end(results, m).real();
-      const arma::vec of_buses = std::copysign(1.0, P) * sensitivities->of({m}).col(0);
-      arma::vec slopes(generators.nelm, arma::fill::zeros);
-      for (const arma::uword i : arma::uvec(arma::find(share))) slopes[i] = share[i] * of_buses[generators.bus_idx[i]];
-      slopes.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
-      congestion.slopes = std::make_shared<arma::sp_vec>(slopes);
+      congestion.follow(p_, intact->second.slopes);
+      continue;
     }
-    congestion.at_rest = congestion.size - arma::dot(*congestion.slopes, p_);
+    if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
+    const double P = flow_at_stronger_end(results, congestion.branch).real();
+    set_slopes(std::copysign(1.0, P) * sensitivities->of({congestion.branch}).col(0), nc, congestion);
   }
+}
+
+/// Generators that may move count. What an outage takes of one has no effect after it.
+void Screening::set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc, Congestion& congestion) const {
+  const arma::ivec& bus = nc.generator_data.bus_idx;
+  arma::vec slopes(bus.n_elem, arma::fill::zeros);
+  for (std::size_t i = 0; i < slopes.n_elem; ++i) {
+    if (study_.roles[i].may_move() && bus[i] >= 0) slopes[i] = of_buses[bus[i]];
+  }
+  if (congestion.outage) {
+    for (const Outage::Unit& unit : study_.outages[*congestion.outage].units) {
+      if (unit.device.kind == DeviceKindCode::Generator) slopes[unit.device.position] *= 1.0 - unit.lost_share();
+    }
+  }
+  slopes.clean(std::min(study_.options.linear_factor_ptdf_threshold, study_.options.ptdf_threshold));
+  congestion.follow(p_, std::make_shared<arma::sp_vec>(slopes));
 }
 
 /// What remedial actions can take of a flow needs no other relief: it may be as high as the protection lets it, if it
@@ -231,14 +214,6 @@ std::vector<Congestion> Screening::count_on_srap(const NumericalCircuit& nc,
     }
   }
   return congestions;
-}
-
-void Screening::add(std::vector<Congestion> congestions, Findings& findings) {
-  for (Congestion& congestion : congestions) {
-    known_.emplace(congestion.outage, congestion.branch);
-    if (!congestion.outage) intact_.emplace(congestion.branch, congestion);
-    findings.congestions.push_back(std::move(congestion));
-  }
 }
 
 bool Screening::is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const {

@@ -1,13 +1,12 @@
 #pragma once
 
 // Finds what overloads branches, by AC power flows of the intact grid and of every outage. Where an outage has no
-// solution, its flows are estimated from those before it, as linear_outages.hpp tells.
+// solution, the power that stays open counts in place of its flows: see open_power.cpp.
 
 #include <map>
 #include <memory>
 #include <set>
 
-#include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
 #include "engine/simulations/curtailment/fleet.hpp"
 
@@ -40,6 +39,11 @@ struct Congestion {
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
 
+  /// From the dispatch `p` on that has led to its size.
+  void follow(const arma::vec& p, std::shared_ptr<const arma::sp_vec> by_power) {
+    slopes = std::move(by_power);
+    at_rest = size - arma::dot(*slopes, p);
+  }
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
   /// Congestions of the same state cost together as much as the worst of them.
@@ -66,23 +70,15 @@ class Screening {
 
  private:
   using Key = std::pair<std::optional<std::size_t>, arma::uword>;
-  /// What a power flow has shown.
-  struct Flows {
-    bool is_solved = true;
-    std::vector<Congestion> congestions;
-  };
 
-  void solve_outages(const SolvedStep& step, const LinearStep& linear, Findings& findings);
-  Flows solve_outage(std::size_t c, const LinearStep& linear, OutagePowerFlow& rest) const;
-  std::optional<NumericPowerFlowResults> estimate_flows(const LinearStep& linear, std::size_t c) const;
+  std::vector<Findings> solve_outages(const SolvedStep& step);
+  Findings solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const;
   std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                           const NumericPowerFlowResults& results, bool may_act) const;
+                                           const NumericPowerFlowResults& results) const;
   void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
                    std::vector<Congestion>& congestions) const;
+  void set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc, Congestion& congestion) const;
   std::vector<Congestion> count_on_srap(const NumericalCircuit& nc, std::vector<Congestion> congestions) const;
-  void add(std::vector<Congestion> congestions, Findings& findings);
-  template <typename F>
-  void for_each_outage(std::size_t count, F&& f) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
 
   const CurtailmentStudy& study_;

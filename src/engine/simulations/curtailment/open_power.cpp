@@ -1,0 +1,37 @@
+// A grid has no solution where its buses ask for powers S that it can't carry. Of all voltages x, those that leave
+// least of it open,
+//
+//     minimise |f|²,   f = S(x) - S,   so that   Jᵀ f = 0,
+//
+// stand on the boundary of what it can carry, and f is normal to that boundary. A little more power dP at the buses
+// therefore leaves
+//
+//     |f - dP| = |f| - f·dP / |f|
+//
+// open, and the grid has a solution again about where that is 0.
+
+#include "engine/simulations/curtailment/open_power.hpp"
+
+#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/power_flow.hpp"
+
+namespace zelk {
+
+OpenPower find_open_power(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V) {
+  options.solver_type = SolverType::LM;
+  options.max_iter = 100;
+  options.retry_with_other_methods = false;
+  const NumericPowerFlowResults nearest = multi_island_pf_nc(nc, options, V);
+  const arma::cx_vec S = injections_at(nc.get_power_injections_pu(), nc.get_current_injections_pu(),
+                                       nc.get_admittance_injections_pu(), arma::abs(nearest.V));
+  arma::cx_vec f = nearest.Scalc - nc.Sbase * S;
+  for (arma::uword bus = 0; bus < f.n_elem; ++bus) {
+    const BusMode type = nc.bus_data.bus_types[bus];
+    if (type == BusMode::Slack || nearest.V[bus] == 0.0) f[bus] = 0.0;
+    if (type != BusMode::PQ) f[bus].imag(0.0);  // machines deliver what it takes
+  }
+  const double size = arma::norm(f);
+  return {size, -arma::real(f) / std::max(size, 1e-9)};
+}
+
+}  // namespace zelk
