@@ -35,21 +35,20 @@ constexpr double nothing = 1e-6;  // MW
 /// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
 /// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
 /// much give up a tenth more power for next to nothing.
-Costs find_costs(const CurtailmentStudy& study) {
+Costs find_costs(const CurtailmentStudy& study, const arma::vec& initial) {
   constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
   constexpr double price = 1.5;
   constexpr double least_effect = 1e-3;
-  Costs costs{.lowered = arma::vec(study.roles.size()),
-              .overload = price / std::max(study.options.ptdf_threshold, least_effect)};
-  for (std::size_t i = 0; i < study.roles.size(); ++i) {
+  Costs costs{initial, initial, price / std::max(study.options.ptdf_threshold, least_effect)};
+  for (std::size_t i = 0; i < initial.n_elem; ++i) {
     costs.lowered[i] = 1.0 + cost_of_tier * static_cast<double>(study.roles[i].tier);
   }
   return costs;
 }
 
 Range find_range(const Fleet& fleet, const CurtailmentStudy& study) {
-  Range range{fleet.p, fleet.p, fleet.p, fleet.pmin};
-  for (std::size_t i = 0; i < study.roles.size(); ++i) {
+  Range range{fleet.p, fleet.p, fleet.pmin, study.options.ptdf_threshold};
+  for (std::size_t i = 0; i < fleet.p.n_elem; ++i) {
     if (!fleet.is_in_service[i]) continue;
     if (study.roles[i].tier != Tier::Never) range.lowest[i] = std::min(fleet.p[i], fleet.pmin[i]);
     range.highest[i] = std::max(fleet.p[i], fleet.top(i, study.roles[i], study.options));
@@ -67,7 +66,7 @@ class Curtailment {
         loads_(nc, options_.balance_dispatch),
         branches_(nc.passive_branch_data),
         start_(std::move(fleet)),
-        costs_(find_costs(study)),
+        costs_(find_costs(study, start_.p)),
         results_(results),
         trace_(study, nc) {}
 
@@ -80,9 +79,9 @@ class Curtailment {
       take(look(before ? before->p : start_.p));
     }
     if (best_) descend();
-    results_.solved = best_ && best_->findings.is_safe();
+    results_.solved = best_ && !is_unsafe();
     results_.redispatched_p = best_ ? best_->p : start_.p;
-    if (is_unsafe()) trace_.tell_blocked(best_->findings);
+    if (is_unsafe()) trace_.tell_blocked(best_->congestions);
     if (!results_.solved) tell_what_stays();
     trace_.summarise(start_.p, results_.redispatched_p, loads_);
   }
@@ -90,10 +89,10 @@ class Curtailment {
  private:
   struct Look {
     arma::vec p;
-    Findings findings;
+    Congestions congestions;
   };
 
-  bool is_unsafe() const { return best_ && !best_->findings.is_safe(); }
+  bool is_unsafe() const { return best_ && !is_safe(best_->congestions); }
 
   /// Nothing where the intact grid has no solution under the dispatch, or `max_iter` allows no other look.
   std::optional<Look> look(const arma::vec& p) {
@@ -101,30 +100,25 @@ class Curtailment {
     is_stopped_ = results_.iterations_performed >= options_.max_iter;
     if (is_stopped_) return std::nullopt;
     ++results_.iterations_performed;
-    Findings findings = screening_.look_at(p, start_.is_in_service, loads_.factor());
-    if (!findings.is_solved) return std::nullopt;
-    trace_.tell_findings(results_.iterations_performed - 1, findings);
-    return Look{p, std::move(findings)};
+    auto congestions = screening_.look_at(p, start_.is_in_service, loads_.factor());
+    if (!congestions) return std::nullopt;
+    trace_.tell_findings(results_.iterations_performed - 1, *congestions);
+    return Look{p, std::move(*congestions)};
   }
 
-  /// An outage without a solution counts more than any overload.
-  double merit(const Look& look) const {
-    constexpr double unsolved = 1e9;
-    return costs_.merit(look.findings.congestions, start_.p, look.p).MW +
-           unsolved * static_cast<double>(look.findings.unsolved.size());
-  }
+  double merit(const Look& look) const { return costs_.merit(look.congestions, look.p).MW; }
 
   /// Takes a dispatch for the best one where its merit is less by more than `least`. Of others only those flows count
   /// that have never been too high before.
   bool take(std::optional<Look> next, double least = 0.0) {
     if (!next) return false;
-    const bool is_as_safe = is_unsafe() || next->findings.is_safe();
+    const bool is_as_safe = is_unsafe() || is_safe(next->congestions);
     if (!best_ || (is_as_safe && merit(*best_) - merit(*next) > least)) {
       best_ = std::move(next);
-      flows_ = best_->findings.congestions;
+      flows_ = best_->congestions;
       return true;
     }
-    for (Congestion& flow : next->findings.congestions) {
+    for (Congestion& flow : next->congestions) {
       if (!flow.is_new) continue;
       flow.limit = std::max(flow.limit, flow.size_at(best_->p));  // which the best one keeps
       flows_.push_back(std::move(flow));
@@ -136,7 +130,7 @@ class Curtailment {
   void relieve_one_by_one() {
     Fleet fleet = start_;
     std::vector<const Congestion*> open;
-    for (const Congestion& congestion : best_->findings.congestions) open.push_back(&congestion);
+    for (const Congestion& congestion : best_->congestions) open.push_back(&congestion);
     std::size_t reliefs = 20 * open.size();  // each may undo a part of another
     while (!open.empty() && reliefs-- > 0) {
       const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return rank(*c, fleet.p); });
@@ -165,15 +159,17 @@ class Curtailment {
   void descend() {
     constexpr double fair_share = 0.1;
     constexpr double worthwhile = 0.01;  // share of the merit, unless a branch is freed
-    const Range to_start{start_.p, arma::min(start_.p, best_->p), arma::max(start_.p, best_->p), start_.pmin};
-    const Range range = is_unsafe() ? find_range(start_, study_) : to_start;
+    Range range = find_range(start_, study_);
+    if (!is_unsafe()) {
+      range.lowest = arma::min(start_.p, best_->p);
+      range.highest = arma::max(start_.p, best_->p);
+    }
     double region = arma::datum::inf;
     while (true) {
-      const auto p =
-          find_least_curtailment(flows_, range, costs_, options_.ptdf_threshold, {.center = best_->p, .size = region});
+      const auto p = find_least_curtailment(flows_, costs_, range, best_->p, region);
       if (!p) return;
-      const Merit present = costs_.merit(flows_, start_.p, best_->p);
-      const Merit planned = costs_.merit(flows_, start_.p, *p);
+      const Merit present = costs_.merit(flows_, best_->p);
+      const Merit planned = costs_.merit(flows_, *p);
       const double promised = present.MW - planned.MW;
       const bool frees_branch = planned.n_overloads < present.n_overloads;
       const double step = arma::abs(*p - best_->p).max();
@@ -206,15 +202,18 @@ class Curtailment {
                     options_.country_name);
     }
     if (!best_) return;
-    for (const auto c : best_->findings.unsolved) log.add_error("An outage has no solution", at(outage(c)));
-    for (const Congestion& congestion : best_->findings.congestions) {
+    for (const Congestion& congestion : best_->congestions) {
       if (!congestion.is_overload) continue;
+      if (!congestion.branch) {
+        log.add_error("An outage has no solution", at(outage(*congestion.outage)));
+        continue;
+      }
       const std::string when = congestion.outage ? "after " + outage(*congestion.outage) : "in the intact grid";
       log.add_error(
           is_stopped_
               ? "A branch was still overloaded when the relief ended"
               : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
-          at(branches_.names[congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
+          at(branches_.names[*congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
           std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
     }
   }
@@ -228,9 +227,9 @@ class Curtailment {
   const Costs costs_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
-  std::optional<Look> best_;       // has the least merit
-  std::vector<Congestion> flows_;  // what the program goes by
-  bool is_stopped_ = false;        // by max_iter
+  std::optional<Look> best_;  // has the least merit
+  Congestions flows_;         // what the program goes by
+  bool is_stopped_ = false;   // by max_iter
 };
 
 }  // namespace

@@ -14,27 +14,29 @@ constexpr double nothing = 1e-6;  // MW
 
 using BranchState = decltype(Congestion().state());
 
-Bits find_helpers(const std::vector<Congestion>& congestions, std::size_t n_generators, double threshold) {
-  Bits helps(n_generators);
+/// The largest effect that each generator has on one of the flows.
+arma::vec find_effects(const Congestions& congestions, std::size_t n_generators) {
+  arma::vec effects(n_generators, arma::fill::zeros);
   for (const Congestion& congestion : congestions) {
     for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
-      if (std::abs(*slope) >= threshold) helps[slope.row()] = true;
+      effects[slope.row()] = std::max(effects[slope.row()], std::abs(*slope));
     }
   }
-  return helps;
+  return effects;
 }
 
 /// The program with the limits that have been broken so far.
 class LeastCurtailment {
  public:
-  LeastCurtailment(const std::vector<Congestion>& congestions, const Range& range, const Costs& costs, double threshold,
-                   const TrustRegion& region)
-      : congestions_(congestions), range_(range), costs_(costs), p_(region.center), is_limited_(congestions.size()) {
-    const Bits helps = find_helpers(congestions, p_.n_elem, threshold);
-    for (std::size_t i = 0; i < p_.n_elem; ++i) {
-      if (!(range.highest[i] > range.lowest[i]) || (!helps[i] && p_[i] == range.initial[i])) continue;
-      const double lowest = std::max(range.lowest[i], p_[i] - region.size) - range.initial[i];
-      const double highest = std::min(range.highest[i], p_[i] + region.size) - range.initial[i];
+  LeastCurtailment(const Congestions& congestions, const Costs& costs, const Range& range, const arma::vec& p,
+                   double region)
+      : congestions_(congestions), costs_(costs), range_(range), p_(p), is_limited_(congestions.size()) {
+    const arma::vec effects = find_effects(congestions, p.n_elem);
+    for (std::size_t i = 0; i < p.n_elem; ++i) {
+      const double initial = costs.initial[i];
+      if (!(range.highest[i] > range.lowest[i]) || (effects[i] < range.threshold && p[i] == initial)) continue;
+      const double lowest = std::max(range.lowest[i], p[i] - region) - initial;
+      const double highest = std::min(range.highest[i], p[i] + region) - initial;
       const LpVarPtr lowered = model_.add_var("lowered", std::max(-highest, 0.0), std::max(-lowest, 0.0));
       const LpVarPtr raised = model_.add_var("raised", std::max(lowest, 0.0), std::max(highest, 0.0));
       merit_ += costs.lowered[i] * lowered + raised;
@@ -60,7 +62,7 @@ class LeastCurtailment {
     bool has_minimum = false;
   };
 
-  LpExp power(const Unit& unit) const { return range_.initial[unit.generator] + unit.raised - unit.lowered; }
+  LpExp power(const Unit& unit) const { return costs_.initial[unit.generator] + unit.raised - unit.lowered; }
 
   /// Units that have started with less than their minimum shall do so with that at least, or not at all. False when
   /// there are none.
@@ -68,7 +70,7 @@ class LeastCurtailment {
     bool is_too_low = false;
     for (Unit& unit : units_) {
       const double least = range_.least[unit.generator];
-      const bool starts = range_.initial[unit.generator] == 0.0 && p_[unit.generator] > nothing;
+      const bool starts = costs_.initial[unit.generator] == 0.0 && p_[unit.generator] > nothing;
       if (unit.has_minimum || !starts || p_[unit.generator] >= least - nothing) continue;
       const LpVarPtr runs = model_.add_bin("runs");
       model_.add_cst(unit.raised - range_.highest[unit.generator] * runs <= 0.0);
@@ -111,9 +113,9 @@ class LeastCurtailment {
     is_limited_[k] = true;
   }
 
-  const std::vector<Congestion>& congestions_;
-  const Range& range_;
+  const Congestions& congestions_;
   const Costs& costs_;
+  const Range& range_;
   LpModel model_;
   LpExp merit_;
   std::vector<Unit> units_;
@@ -125,7 +127,7 @@ class LeastCurtailment {
 
 }  // namespace
 
-Merit Costs::merit(const std::vector<Congestion>& congestions, const arma::vec& initial, const arma::vec& p) const {
+Merit Costs::merit(const Congestions& congestions, const arma::vec& p) const {
   std::map<BranchState, double> worst;
   for (const Congestion& congestion : congestions) {
     const double excess = congestion.excess_at(p);
@@ -138,9 +140,9 @@ Merit Costs::merit(const std::vector<Congestion>& congestions, const arma::vec& 
   return {std::ranges::fold_left(worst | std::views::values, redispatch, std::plus()), worst.size()};
 }
 
-std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
-                                                const Costs& costs, double threshold, const TrustRegion& region) {
-  return LeastCurtailment(congestions, range, costs, threshold, region).solve();
+std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Costs& costs, const Range& range,
+                                                const arma::vec& p, double region) {
+  return LeastCurtailment(congestions, costs, range, p, region).solve();
 }
 
 }  // namespace zelk

@@ -21,31 +21,25 @@ struct Merit {
 
 /// What a dispatch costs. A MW that a generator is raised costs 1.
 struct Costs {
+  arma::vec initial;      // MW of each generator before curtailment
   arma::vec lowered;      // of each generator, per MW
   double overload = 0.0;  // of a branch, per MVA of its worst one after an outage
 
   /// What is overloaded now costs more.
   double of_overload(const Congestion& congestion) const { return congestion.outage ? overload : 3.0 * overload; }
-  /// Of a dispatch `p` in place of the initial one.
-  Merit merit(const std::vector<Congestion>& congestions, const arma::vec& initial, const arma::vec& p) const;
+  Merit merit(const Congestions& congestions, const arma::vec& p) const;
 };
 
-/// Where each generator may go, in MW.
+/// Which generators may move, and how far, in MW.
 struct Range {
-  arma::vec initial;
   arma::vec lowest;
   arma::vec highest;
-  arma::vec least;  // of those that start
+  arma::vec least;         // of those that start
+  double threshold = 0.0;  // least effect on one of the flows
 };
 
-struct TrustRegion {
-  const arma::vec& center;
-  double size;  // MW
-};
-
-/// Only generators with an effect of `threshold` or more on one of the flows take part. Nothing when the solver finds
-/// no answer.
-std::optional<arma::vec> find_least_curtailment(const std::vector<Congestion>& congestions, const Range& range,
-                                                const Costs& costs, double threshold, const TrustRegion& region);
+/// From the dispatch `p` on, by `region` MW at most. Nothing when the solver finds no answer.
+std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Costs& costs, const Range& range,
+                                                const arma::vec& p, double region);
 
 }  // namespace zelk

@@ -41,9 +41,7 @@ double smallest_overload(double rating) { return 1e-3 * std::clamp(rating, 1e-3,
 
 }  // namespace
 
-bool Findings::is_safe() const {
-  return is_solved && unsolved.empty() && std::ranges::none_of(congestions, &Congestion::is_overload);
-}
+bool is_safe(const Congestions& congestions) { return std::ranges::none_of(congestions, &Congestion::is_overload); }
 
 CurtailmentStudy::CurtailmentStudy(const MultiCircuit& grid, const CurtailmentOptions& options)
     : grid(grid),
@@ -72,59 +70,57 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
   for (std::size_t k = 0; k < study.grid.lines.size(); ++k) outage_rates_[k] = *factor * rates_[k];
 }
 
-Findings Screening::look_at(const arma::vec& p, const Flags& is_in_service, double load_factor) {
+std::optional<Congestions> Screening::look_at(const arma::vec& p, const Flags& is_in_service, double load_factor) {
   compiler_.redispatch(p, is_in_service, load_factor);
   p_ = p;
   intact_.clear();
   Logger known;
   const NumericalCircuit nc = compiler_.compile_without(known, {});
   const NumericPowerFlowResults results = multi_island_pf_nc(nc, study_.power_flow);
-  if (!is_solved(results)) return {};
-  Findings findings{true, find_congestions({}, nc, results)};
-  for (const Congestion& congestion : findings.congestions) intact_.emplace(congestion.branch, congestion);
+  if (!is_solved(results)) return std::nullopt;
+  Congestions congestions = find_congestions({}, nc, results);
+  for (const Congestion& congestion : congestions) intact_.emplace(*congestion.branch, congestion);
   if (!study_.outages.empty()) {
     const auto network = make_outage_network(nc);
-    for (const Findings& after : solve_outages({compiler_, nc, results, *network, study_.power_flow})) {
-      findings.congestions.append_range(after.congestions);
-      findings.unsolved.append_range(after.unsolved);
+    for (Congestions& after : solve_outages({compiler_, nc, results, *network, study_.power_flow})) {
+      std::ranges::move(after, std::back_inserter(congestions));
     }
   }
-  for (const Congestion& congestion : findings.congestions) known_.emplace(congestion.outage, congestion.branch);
-  return findings;
+  for (const Congestion& congestion : congestions) known_.emplace(congestion.outage, congestion.branch);
+  return congestions;
 }
 
-std::vector<Findings> Screening::solve_outages(const SolvedStep& step) {
+std::vector<Congestions> Screening::solve_outages(const SolvedStep& step) {
   constexpr std::size_t buses_per_thread = 2'000;  // are worth its start
-  std::vector<Findings> findings(study_.outages.size());
+  std::vector<Congestions> found(study_.outages.size());
   Pool<OutagePowerFlow> workers([&] { return OutagePowerFlow(step); });
   const auto solve = [&](std::size_t c) {
     factors_.lend([&](LuMemory& factors) {
       const LuMemory::Use use(factors);
-      workers.lend([&](OutagePowerFlow& rest) { findings[c] = solve_outage(c, step, rest); });
+      workers.lend([&](OutagePowerFlow& rest) { found[c] = solve_outage(c, step, rest); });
     });
   };
-  const std::size_t worthwhile = 1 + findings.size() * study_.grid.buses.size() / buses_per_thread;
-  ParallelFor(std::size_t{0}, findings.size(), solve,
+  const std::size_t worthwhile = 1 + found.size() * study_.grid.buses.size() / buses_per_thread;
+  ParallelFor(std::size_t{0}, found.size(), solve,
               static_cast<unsigned>(std::min<std::size_t>(n_threads_, worthwhile)));
-  return findings;
+  return found;
 }
 
-Findings Screening::solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const {
+Congestions Screening::solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const {
   const NumericPowerFlowResults results = rest.solve(study_.outages[c]);
   const NumericalCircuit& nc = rest.circuit();
-  if (is_solved(results)) return {true, find_congestions(c, nc, results)};
+  if (is_solved(results)) return find_congestions(c, nc, results);
   const OpenPower open = find_open_power(nc, study_.power_flow, step.results.V);
-  Congestion congestion{.branch = nc.passive_branch_data.nelm, .outage = c, .size = open.size};
-  congestion.is_new = !known_.contains({c, congestion.branch});
+  Congestion congestion{.outage = c, .size = open.size, .is_overload = true, .is_new = !known_.contains({c, {}})};
   set_slopes(open.slopes, nc, congestion);
-  return {false, {congestion}, {c}};
+  return {congestion};
 }
 
 /// The flows that are too high or have been so before.
-std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                                    const NumericPowerFlowResults& results) const {
+Congestions Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                                        const NumericPowerFlowResults& results) const {
   const arma::vec& ratings = outage ? outage_rates_ : rates_;
-  std::vector<Congestion> congestions;
+  Congestions congestions;
   for (const auto m : monitored_) {
     const double size = std::abs(flow_at_stronger_end(results, m));
     const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
@@ -148,7 +144,7 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
   if (may_act) {
     // Where actions seem to be enough for a branch and yet none is found for all, as these ask for the same power, none
     // counts.
-    std::vector<Congestion> after = count_on_srap(nc, congestions);
+    Congestions after = count_on_srap(nc, congestions);
     const auto is_enough = [&](const Congestion& c) { return c.is_overload && c.excess_at(p_) <= 0.0; };
     if (is_relieved || std::ranges::none_of(after, is_enough)) congestions = std::move(after);
   }
@@ -162,20 +158,20 @@ std::vector<Congestion> Screening::find_congestions(std::optional<std::size_t> o
 /// A solve for each of the many flows that are too high whatever fails would take longer than the power flows: the
 /// slopes of the intact grid will do.
 void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
-                            std::vector<Congestion>& congestions) const {
+                            Congestions& congestions) const {
   const auto outage = congestions[0].outage;
   const bool takes_units = outage && !study_.outages[*outage].units.empty();
   std::optional<FlowSensitivities> sensitivities;
   for (Congestion& congestion : congestions) {
-    const auto intact = intact_.find(congestion.branch);
+    const auto intact = intact_.find(*congestion.branch);
     if (!takes_units && intact != intact_.end() &&
         std::abs(congestion.size - intact->second.size) < little * congestion.rating) {
       congestion.follow(p_, intact->second.slopes);
       continue;
     }
     if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
-    const double P = flow_at_stronger_end(results, congestion.branch).real();
-    set_slopes(std::copysign(1.0, P) * sensitivities->of({congestion.branch}).col(0), nc, congestion);
+    const double P = flow_at_stronger_end(results, *congestion.branch).real();
+    set_slopes(std::copysign(1.0, P) * sensitivities->of(*congestion.branch).col(0), nc, congestion);
   }
 }
 
@@ -197,10 +193,9 @@ void Screening::set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc
 
 /// What remedial actions can take of a flow needs no other relief: it may be as high as the protection lets it, if it
 /// is below its limit once all that may shed power has done so.
-std::vector<Congestion> Screening::count_on_srap(const NumericalCircuit& nc,
-                                                 std::vector<Congestion> congestions) const {
+Congestions Screening::count_on_srap(const NumericalCircuit& nc, Congestions congestions) const {
   for (Congestion& congestion : congestions) {
-    const double protection = (target_ - doubt) * protection_rates_[congestion.branch];
+    const double protection = (target_ - doubt) * protection_rates_[*congestion.branch];
     arma::sp_vec slopes = *congestion.slopes;
     for (std::size_t i = 0; i < study_.roles.size(); ++i) {
       if (slopes[i] > 0.0 && may_shed(nc.generator_data, study_.roles, i)) slopes[i] = 0.0;
@@ -222,10 +217,6 @@ bool Screening::is_relieved_by_srap(const NumericalCircuit& nc, const NumericPow
                             .rates = outage_rates_,
                             .contingency_rates = (1.0 - clearance) * outage_rates_,
                             .srap_ratings = protection_rates_,
-                            .F = {},
-                            .T = {},
-                            .bus_area_indices = {},
-                            .area_names = {},
                             .use_srap = true,
                             .srap_top_n = study_.options.srap_top_n};
   return finds_remedial_action(judge, nc, results, study_.roles, study_.power_flow);

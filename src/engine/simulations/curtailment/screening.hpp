@@ -29,7 +29,7 @@ struct CurtailmentStudy {
 /// What a branch carries in the intact grid or after an outage, where it has been too much under some dispatch. Near
 /// the dispatch that was looked at it follows the power p of the generators: size(p) = at_rest + slopes·p.
 struct Congestion {
-  arma::uword branch = 0;
+  std::optional<arma::uword> branch;  // none: the outage has no solution, and so much power stays open
   std::optional<std::size_t> outage;  // none: the intact grid
   double size = 0.0;                  // MVA at the end that carries more
   double rating = 0.0;                // MVA
@@ -47,17 +47,12 @@ struct Congestion {
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
   /// Congestions of the same state cost together as much as the worst of them.
-  std::pair<arma::uword, bool> state() const { return {branch, outage.has_value()}; }
+  std::pair<std::optional<arma::uword>, bool> state() const { return {branch, outage.has_value()}; }
 };
 
-/// What a dispatch does to the grid.
-struct Findings {
-  bool is_solved = false;  // the power flow of the intact grid has a solution
-  std::vector<Congestion> congestions;
-  std::vector<std::size_t> unsolved;  // outages without a solution
+using Congestions = std::vector<Congestion>;
 
-  bool is_safe() const;
-};
+bool is_safe(const Congestions& congestions);
 
 /// One time step under one dispatch after the other.
 class Screening {
@@ -65,20 +60,19 @@ class Screening {
   /// Refers to both. The compiler has compiled the step that `nc` is. The threads share the outages.
   Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, unsigned n_threads);
 
-  /// Flows that have been too high under an earlier dispatch `p` are always among the findings.
-  Findings look_at(const arma::vec& p, const Flags& is_in_service, double load_factor);
+  /// What a dispatch `p` congests, or has done so under an earlier one. Nothing where the intact grid has no solution.
+  std::optional<Congestions> look_at(const arma::vec& p, const Flags& is_in_service, double load_factor);
 
  private:
-  using Key = std::pair<std::optional<std::size_t>, arma::uword>;
+  using Key = std::pair<std::optional<std::size_t>, std::optional<arma::uword>>;
 
-  std::vector<Findings> solve_outages(const SolvedStep& step);
-  Findings solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const;
-  std::vector<Congestion> find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
-                                           const NumericPowerFlowResults& results) const;
-  void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
-                   std::vector<Congestion>& congestions) const;
+  std::vector<Congestions> solve_outages(const SolvedStep& step);
+  Congestions solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const;
+  Congestions find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
+                               const NumericPowerFlowResults& results) const;
+  void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results, Congestions& congestions) const;
   void set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc, Congestion& congestion) const;
-  std::vector<Congestion> count_on_srap(const NumericalCircuit& nc, std::vector<Congestion> congestions) const;
+  Congestions count_on_srap(const NumericalCircuit& nc, Congestions congestions) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
 
   const CurtailmentStudy& study_;

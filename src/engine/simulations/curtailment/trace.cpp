@@ -20,40 +20,45 @@ void CurtailmentTrace::tell_balance(const BalancedLoads& loads, bool is_accepted
   }
 }
 
-void CurtailmentTrace::list(const Findings& findings) {
-  for (const Congestion& congestion : findings.congestions) {
-    if (!congestion.is_overload) continue;
-    text_ << branch_names_[congestion.branch] << " "
-          << (congestion.outage ? study_.outages[*congestion.outage].group->name : "Base") << " " << congestion.branch
+std::string CurtailmentTrace::place_of(const Congestion& congestion) const {
+  if (congestion.branch) return "branch " + std::to_string(*congestion.branch);
+  return "outage " + study_.outages[*congestion.outage].group->name;
+}
+
+void CurtailmentTrace::list(const Congestions& congestions) {
+  for (const Congestion& congestion : congestions) {
+    if (!congestion.is_overload || !congestion.branch) continue;
+    text_ << branch_names_[*congestion.branch] << " "
+          << (congestion.outage ? study_.outages[*congestion.outage].group->name : "Base") << " " << *congestion.branch
           << " " << congestion.outage.value_or(0) << " " << congestion.size - congestion.limit << "\n";
   }
 }
 
-void CurtailmentTrace::tell_findings(std::uint64_t iteration, const Findings& findings) {
+void CurtailmentTrace::tell_findings(std::uint64_t iteration, const Congestions& congestions) {
   if (is_silent()) return;
-  const auto count = std::ranges::count_if(findings.congestions, &Congestion::is_overload);
+  const auto count = std::ranges::count_if(congestions, &Congestion::is_overload);
   text_ << "Iteration " << iteration << ". " << count << " congestions remaining.\n";
-  if (findings.is_safe()) text_ << "No more congestions to be resolved!\n";
-  list(findings);
+  if (is_safe(congestions)) text_ << "No more congestions to be resolved!\n";
+  list(congestions);
 }
 
-void CurtailmentTrace::tell_blocked(const Findings& findings) {
+void CurtailmentTrace::tell_blocked(const Congestions& congestions) {
   if (is_silent()) return;
   text_ << "All lines blocked!\n";
-  list(findings);
+  list(congestions);
 }
 
 void CurtailmentTrace::tell_relief(const Congestion& congestion, const arma::vec& p) {
   if (is_silent()) return;
-  text_ << "Trying to reduce " << congestion.excess_at(p) << " at branch " << congestion.branch << "\n";
+  text_ << "Trying to reduce " << congestion.excess_at(p) << " at " << place_of(congestion) << "\n";
 }
 
 void CurtailmentTrace::tell_outcome(const Congestion& congestion, double left) {
   if (is_silent()) return;
   if (left > 0.0) {
-    text_ << "Overload at branch " << congestion.branch << " not solved. " << left << " remaining.\n";
+    text_ << "Overload at " << place_of(congestion) << " not solved. " << left << " remaining.\n";
   } else {
-    text_ << "Congestion at branch " << congestion.branch << " cleared!\n";
+    text_ << "Congestion at " << place_of(congestion) << " cleared!\n";
   }
 }
 

@@ -16,8 +16,8 @@ class CurtailmentTrace {
   ~CurtailmentTrace();
 
   void tell_balance(const BalancedLoads& loads, bool is_accepted);
-  void tell_findings(std::uint64_t iteration, const Findings& findings);
-  void tell_blocked(const Findings& findings);
+  void tell_findings(std::uint64_t iteration, const Congestions& congestions);
+  void tell_blocked(const Congestions& congestions);
   void tell_relief(const Congestion& congestion, const arma::vec& p);
   void tell_outcome(const Congestion& congestion, double left);
   void tell_changes(const arma::vec& before, const arma::vec& after);
@@ -25,7 +25,8 @@ class CurtailmentTrace {
 
  private:
   bool is_silent() const { return study_.options.verbose <= 0; }
-  void list(const Findings& findings);
+  std::string place_of(const Congestion& congestion) const;
+  void list(const Congestions& congestions);
 
   const CurtailmentStudy& study_;
   const TextColumn& branch_names_;
