@@ -338,3 +338,28 @@ def test_remedial_actions_take_what_they_can():
     grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=250, tpe="Wind", srap_enabled=True))
     results = pz.single_snapshot_curtailment(grid, verbose=0, use_srap=True)
     assert results.solved and results.displacements[0] == pytest.approx(-110, abs=2)
+
+
+@pytest.mark.parametrize("rate", [84, 86])
+def test_remedial_actions_leave_reactive_power_as_it_is(rate):
+    """The wind park draws all the reactive power that it may. After an outage the coal unit sheds its 30 MW, and 90 MW
+    with 40 MVAr are left: 98.5 MVA."""
+    grid, bus = make_grid("SP", 2 * [("SP", 0.1, rate)])
+    for line in grid.lines:
+        line.R = 0.05
+        line.protection_rating_factor.fill(2.0)
+    fail(grid, grid.lines[0])
+    park = {"P": 90, "Qmin": -40, "Qmax": 40, "vset": 0.9, "tpe": "Wind", "srap_enabled": False}
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], **park))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=30, tpe="Coal", is_controlled=False, srap_enabled=True))
+    results = pz.single_snapshot_curtailment(grid, verbose=0, balance_dispatch=False)
+    assert (not results.displacements.any()) == (1.15 * rate > 98.5)
+
+
+def test_an_outage_gets_a_solution_again():
+    """No line is overloaded. But where one trips, the other brings no more than 100 of the 150 MW to the coast."""
+    grid = valley(rate=9999.0)
+    for line in grid.lines:
+        line.X = 1.0
+    results = pz.single_snapshot_curtailment(grid, **QUIET, balance_dispatch=False)
+    assert results.solved and 95 < sum(results.redispatched_p) < 100

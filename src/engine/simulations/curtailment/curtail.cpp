@@ -172,7 +172,7 @@ class Curtailment {
       const Merit planned = costs_.merit(flows_, *p);
       const double promised = present.MW - planned.MW;
       const bool frees_branch = planned.n_overloads < present.n_overloads;
-      const double step = arma::abs(*p - best_->p).max();
+      const double step = arma::norm(*p - best_->p, "inf");
       if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present.MW))) return;
 
       const std::size_t known = flows_.size();

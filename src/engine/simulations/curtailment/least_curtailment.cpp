@@ -45,6 +45,7 @@ class LeastCurtailment {
   }
 
   std::optional<arma::vec> solve() {
+    if (units_.empty()) return p_;
     do {
       model_.minimize(merit_);
       result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);

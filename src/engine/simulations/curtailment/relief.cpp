@@ -32,11 +32,7 @@ class ReliefStep {
   }
 
   double run() {
-    if (options_.bag_buses) {
-      relieve_in_bands();
-    } else {
-      relieve_bus_by_bus();
-    }
+    options_.bag_buses ? relieve_in_bands() : relieve_bus_by_bus();
     constexpr double nothing = 1e-9;
     return need_ > nothing ? need_ : 0.0;
   }
@@ -66,18 +62,14 @@ class ReliefStep {
     return capacity;
   }
 
-  /// Lowers the units alike until they have taken `need` off the overload. Gives what they have.
-  double lower(const Units& units, double need) {
+  /// Lowers the units of a tier alike until they have taken `need` off the overload. Gives what they have.
+  double lower_tier(const Buses& buses, Tier tier, double need) {
+    const Units units = select(buses, [&](std::size_t i) { return roles_[i].tier == tier; });
     const double capacity = capacity_below(units);
-    if (!(capacity > 0.0)) return 0.0;
+    if (!(need > 0.0) || !(capacity > 0.0)) return 0.0;
     const double share = std::min(need / capacity, 1.0);
     for (const auto i : units) lower(i, share * fleet_.headroom_below(i));
     return share * capacity;
-  }
-
-  double lower_tier(const Buses& buses, Tier tier, double need) {
-    if (!(need > 0.0)) return 0.0;
-    return lower(select(buses, [&](std::size_t i) { return roles_[i].tier == tier; }), need);
   }
 
   /// Units that an earlier relief has started go first of all that is not conventional.
