@@ -18,8 +18,7 @@
 namespace zelk {
 
 OpenPower find_open_power(const NumericalCircuit& nc, PowerFlowOptions options, const arma::cx_vec& V) {
-  options.solver_type = SolverType::LM;
-  options.max_iter = 100;
+  options.solver_type = SolverType::PowellDogLeg;  // lowers |f|² with each step
   options.retry_with_other_methods = false;
   const NumericPowerFlowResults nearest = multi_island_pf_nc(nc, options, V);
   const arma::cx_vec S = injections_at(nc.get_power_injections_pu(), nc.get_current_injections_pu(),

@@ -48,7 +48,8 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
     }
     const arma::vec none(flows.n_elem, arma::fill::zeros);
     const arma::vec loading = flows / judge.rates;
-    FlowSensitivities sensitivities(circuit, results, options);
+    judge.available_power = find_available_power(circuit, roles);
+    std::optional<FlowSensitivities> sensitivities;
     ContingencyResultsReport report;
     arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
     judge.judge({.position = 0,
@@ -57,8 +58,11 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
                  .base_loading = none,
                  .flow = flows,
                  .loading = loading,
-                 .sensitivity = [&](const arma::uvec& branches) { return sensitivities.of(branches); },
-                 .available_power = find_available_power(circuit, roles)},
+                 .sensitivity =
+                     [&](arma::uword branch) {
+                       if (!sensitivities) sensitivities.emplace(circuit, results, options);
+                       return sensitivities->of(branch);
+                     }},
                 report, used);
     if (report.size() == 0) return true;
     const auto is_relieved = [](const ContingencyTableEntry& row) { return row.msg_ov == "Overload acceptable"; };
