@@ -106,7 +106,13 @@ class Curtailment {
     return Look{p, std::move(*congestions)};
   }
 
-  double merit(const Look& look) const { return costs_.merit(look.congestions, look.p).MW; }
+  /// An outage without a solution counts more than any overload.
+  double merit(const Look& look) const {
+    constexpr double unsolved = 1e9;
+    const auto has_no_solution = [](const Congestion& congestion) { return !congestion.branch; };
+    return costs_.merit(look.congestions, look.p).MW +
+           unsolved * static_cast<double>(std::ranges::count_if(look.congestions, has_no_solution));
+  }
 
   /// Takes a dispatch for the best one where its merit is less by more than `least`. Of others only those flows count
   /// that have never been too high before.

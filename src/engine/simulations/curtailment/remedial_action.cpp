@@ -48,7 +48,6 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
     }
     const arma::vec none(flows.n_elem, arma::fill::zeros);
     const arma::vec loading = flows / judge.rates;
-    judge.available_power = find_available_power(circuit, roles);
     std::optional<FlowSensitivities> sensitivities;
     ContingencyResultsReport report;
     arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
@@ -59,10 +58,11 @@ bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, Numeri
                  .flow = flows,
                  .loading = loading,
                  .sensitivity =
-                     [&](arma::uword branch) {
+                     [&](const arma::uvec& branches) {
                        if (!sensitivities) sensitivities.emplace(circuit, results, options);
-                       return sensitivities->of(branch);
-                     }},
+                       return sensitivities->of(branches);
+                     },
+                 .available_power = find_available_power(circuit, roles)},
                 report, used);
     if (report.size() == 0) return true;
     const auto is_relieved = [](const ContingencyTableEntry& row) { return row.msg_ov == "Overload acceptable"; };

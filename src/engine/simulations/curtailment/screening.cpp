@@ -171,7 +171,7 @@ void Screening::find_slopes(const NumericalCircuit& nc, const NumericPowerFlowRe
     }
     if (!sensitivities) sensitivities.emplace(nc, results, study_.power_flow);
     const double P = flow_at_stronger_end(results, *congestion.branch).real();
-    set_slopes(std::copysign(1.0, P) * sensitivities->of(*congestion.branch).col(0), nc, congestion);
+    set_slopes(std::copysign(1.0, P) * sensitivities->of({*congestion.branch}).col(0), nc, congestion);
   }
 }
 
