@@ -21,11 +21,12 @@ TEST_CASE("every index is dealt once, whatever the number of threads") {
   }
 }
 
-TEST_CASE("a failing index stops the others, and its exception arrives") {
+TEST_CASE("a failing index stops the others, and the exception of the lowest one arrives") {
   std::atomic<int> calls = 0;
   const auto f = [&](int i) {
-    if (i == 5) throw std::runtime_error("index 5");
+    if (i > 5) throw std::runtime_error("index " + std::to_string(i));
     std::this_thread::sleep_for(std::chrono::microseconds(100));
+    if (i == 5) throw std::runtime_error("index 5");
     ++calls;
   };
   CHECK_THROWS_WITH(ParallelFor(0, 100'000, f, 4), "index 5");

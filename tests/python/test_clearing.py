@@ -125,12 +125,14 @@ def test_threads_share_a_model_one_after_the_other():
 
 
 def test_other_threads_go_on_while_the_search_runs():
-    thread = threading.Thread(target=lambda: pz.run_heuristic(**day(seed=1)))
+    market = day(seed=1)
+    searches = 20
+    thread = threading.Thread(target=lambda: [pz.run_heuristic(**market) for _ in range(searches)])
     thread.start()
     moments = set()
     while thread.is_alive():
         moments.add(int(1000 * time.monotonic()))
-    assert len(moments) > 10
+    assert len(moments) > 3 * searches  # one or two could be caught between them
 
 
 @pytest.mark.parametrize("n_threads", [1, 4])

@@ -67,26 +67,30 @@ std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std:
 void run_in_parallel(std::uint64_t count, const std::function<void(std::uint64_t)>& f, unsigned n_threads) {
   const SingleThreadedBlas blas;
   std::atomic<std::uint64_t> next = 0;
-  const auto work = [&] {
-    for (std::uint64_t i = next++; i < count; i = next++) {
+  const auto work = [&](std::uint64_t& i) {
+    for (i = next++; i < count; i = next++) {
       check_interrupt();
       f(i);
     }
   };
   const auto workers = std::min<std::uint64_t>(n_threads == 0 ? default_thread_count() : n_threads, count);
-  if (workers <= 1) return work();
+  std::uint64_t own = 0;
+  if (workers <= 1) return work(own);
 
   std::atomic<bool> stop = false;
   std::exception_ptr failure;
+  std::uint64_t failed = count;
   std::mutex failure_mutex;
   std::counting_semaphore<> ended(0);
   const auto run_worker = [&] {
     obey(stop);
+    std::uint64_t i = 0;
     try {
-      work();
+      work(i);
     } catch (...) {
       const std::lock_guard lock(failure_mutex);
-      if (!failure) failure = std::current_exception();
+      if (i < failed) failure = std::current_exception();
+      failed = std::min(i, failed);
       next = count;
     }
     ended.release();
@@ -99,7 +103,7 @@ void run_in_parallel(std::uint64_t count, const std::function<void(std::uint64_t
       for (std::uint64_t i = 0; i < workers; ++i) threads.emplace_back(run_worker);
     } catch (const std::system_error&) {
       // The system gives no more threads: those that run do all the work, and without any the caller does.
-      if (threads.empty()) return work();
+      if (threads.empty()) return work(own);
     }
     // Only the caller can hear the user.
     constexpr std::chrono::milliseconds interval(50);

@@ -32,8 +32,8 @@ class SingleThreadedBlas {
 void run_in_parallel(std::uint64_t count, const std::function<void(std::uint64_t)>& f, unsigned n_threads);
 
 /// Calls f once for every index in [begin, end) from `n_threads` threads (0: the default), and returns when all have
-/// ended. The threads take the next index as they become free; a single one is the caller's own. The first exception
-/// stops the dealing and is thrown here. A study that its user stops ends with `Interrupted`.
+/// ended. The threads take the next index as they become free; a single one is the caller's own. An exception stops the
+/// dealing, and that of the lowest index is thrown here. A study that its user stops ends with `Interrupted`.
 template <typename Index, typename F>
 void ParallelFor(Index begin, Index end, F&& f, unsigned n_threads = 0) {
   if (begin >= end) return;
