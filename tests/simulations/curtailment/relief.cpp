@@ -30,6 +30,7 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
   arma::vec slopes(units.size());
   for (std::size_t i = 0; i < units.size(); ++i) {
     data.active[i] = 1;
+    data.control_mode[i] = GeneratorControlMode::Q;  // may go to 0 MW
     data.bus_idx[i] = units[i].bus;
     data.p[i] = units[i].p;
     data.pmin[i] = units[i].pmin;
@@ -37,12 +38,13 @@ Relieved relieve_by(const std::vector<Unit>& units, double excess, const Curtail
     roles.push_back(units[i].role);
     slopes[i] = effects[units[i].bus];
   }
-  Fleet fleet(data);
+  Fleet fleet(data, roles, options);
+  arma::vec p = fleet.initial;
   const Congestion congestion{.limit = 100.0,
                               .at_rest = 100.0 + excess - arma::dot(slopes, data.p),
                               .slopes = std::make_shared<arma::sp_vec>(slopes)};
-  const double left = relieve(congestion, roles, options, fleet);
-  return {arma::conv_to<std::vector<double>>::from(fleet.p), left};
+  const double left = relieve(congestion, roles, options, fleet, p);
+  return {arma::conv_to<std::vector<double>>::from(p), left};
 }
 
 CurtailmentOptions bus_by_bus() {

@@ -52,36 +52,34 @@ std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const Curtailmen
   return roles;
 }
 
-Fleet::Fleet(const GeneratorData& generators)
-    : p(generators.p),
-      pmin(generators.pmin),
-      pmax(generators.pmax),
-      bus(generators.bus_idx),
-      is_in_service(generators.active),
-      is_touched(generators.nelm),
-      is_started(generators.nelm) {}
-
-void Fleet::shift(const arma::vec& power) {
-  if (power.n_elem != p.n_elem) {
-    throw std::invalid_argument("The size of 'subir' does not match the generator vector");
+Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& roles,
+             const CurtailmentOptions& options, const std::optional<arma::vec>& shift)
+    : initial(generators.p), least(generators.pmin), is_in_service(generators.active) {
+  if (shift) {
+    if (shift->n_elem != initial.n_elem) {
+      throw std::invalid_argument("The size of 'subir' does not match the generator vector");
+    }
+    if (!shift->is_finite()) throw std::invalid_argument("'subir' holds a power that is not finite");
+    initial += *shift;
+    least += *shift;
   }
-  if (!power.is_finite()) throw std::invalid_argument("'subir' holds a power that is not finite");
-  p += power;
-  pmin += power;
-}
-
-void Fleet::keep_running(const GeneratorData& generators) {
-  constexpr double least_share = 1e-3;
-  for (std::size_t i = 0; i < p.n_elem; ++i) {
+  lowest = highest = cost = initial;
+  for (std::size_t i = 0; i < initial.n_elem; ++i) {
+    constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
+    cost[i] = 1.0 + cost_of_tier * static_cast<double>(roles[i].tier);
+    if (!is_in_service[i]) continue;
+    // At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
+    // voltages are left a little power.
+    constexpr double least_share = 1e-3;
     const bool affects_voltage = generators.control_mode[i] != GeneratorControlMode::Q || generators.q[i] != 0.0;
-    if (affects_voltage && pmin[i] == 0.0 && p[i] > 0.0) pmin[i] = least_share * p[i];
-  }
-}
+    if (affects_voltage && least[i] == 0.0 && initial[i] > 0.0) least[i] = least_share * initial[i];
+    if (roles[i].tier != Tier::Never) lowest[i] = std::min(initial[i], least[i]);
 
-double Fleet::top(std::size_t i, const GeneratorRole& role, const CurtailmentOptions& options) const {
-  const bool may_rise = role.assists && (pmax[i] > options.assisting_generator_min_pmax || pmin[i] < 0.0);
-  if (!may_rise) return p[i];
-  return options.limit_subir && pmax[i] > 0.0 ? pmin[i] : pmax[i];
+    const double pmax = generators.pmax[i];
+    const bool is_large = pmax > options.assisting_generator_min_pmax;
+    if (!roles[i].assists || !(is_large || least[i] < 0.0)) continue;
+    highest[i] = std::max(initial[i], options.limit_subir && pmax > 0.0 ? least[i] : pmax);
+  }
 }
 
 }  // namespace zelk

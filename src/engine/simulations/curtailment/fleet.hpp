@@ -1,6 +1,7 @@
 #pragma once
 
 #include <armadillo>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,28 +25,18 @@ struct GeneratorRole {
 
 std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const CurtailmentOptions& options);
 
-/// The generators of a time step, and what relief has made of them. Powers are in MW.
+/// How far the generators of a time step may move, and at what cost. Powers are in MW.
 struct Fleet {
-  arma::vec p;
-  arma::vec pmin;
-  arma::vec pmax;
-  arma::ivec bus;  // -1: none
+  arma::vec initial;
+  arma::vec lowest;
+  arma::vec highest;
+  arma::vec least;  // of those that run
+  arma::vec cost;   // of lowering them, per MW: raising one costs 1
   Flags is_in_service;
-  Bits is_touched;  // has been lowered, so it is not raised
-  Bits is_started;  // stood still before it was raised
 
-  explicit Fleet(const GeneratorData& generators);
-
-  /// Raises set points and minimum powers. Refuses another number of generators.
-  void shift(const arma::vec& power);
-
-  /// At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
-  /// voltages are left a little power.
-  void keep_running(const GeneratorData& generators);
-
-  double headroom_below(std::size_t i) const { return is_in_service[i] ? std::max(0.0, p[i] - pmin[i]) : 0.0; }
-  /// MW up to which a unit may be raised. Large ones are, and those that can also draw power.
-  double top(std::size_t i, const GeneratorRole& role, const CurtailmentOptions& options) const;
+  /// `shift` is added to set points and minimum powers first. Refuses another number of generators.
+  Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
+        const std::optional<arma::vec>& shift = {});
 };
 
 }  // namespace zelk

@@ -12,7 +12,13 @@ namespace {
 
 constexpr double nothing = 1e-6;  // MW
 
-using BranchState = decltype(Congestion().state());
+/// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
+/// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
+/// much give up a tenth more power for next to nothing. What is overloaded now costs more.
+double price_of(const Congestion& congestion, const CurtailmentOptions& options) {
+  constexpr double least_effect = 1e-3;
+  return (congestion.outage ? 1.5 : 4.5) / std::max(options.ptdf_threshold, least_effect);
+}
 
 /// The largest effect that each generator has on one of the flows.
 arma::vec find_effects(const Congestions& congestions, std::size_t n_generators) {
@@ -28,18 +34,19 @@ arma::vec find_effects(const Congestions& congestions, std::size_t n_generators)
 /// The program with the limits that have been broken so far.
 class LeastCurtailment {
  public:
-  LeastCurtailment(const Congestions& congestions, const Costs& costs, const Range& range, const arma::vec& p,
-                   double region)
-      : congestions_(congestions), costs_(costs), range_(range), p_(p), is_limited_(congestions.size()) {
+  LeastCurtailment(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
+                   const arma::vec& p, double region)
+      : congestions_(congestions), fleet_(fleet), options_(options), p_(p), is_limited_(congestions.size()) {
     const arma::vec effects = find_effects(congestions, p.n_elem);
     for (std::size_t i = 0; i < p.n_elem; ++i) {
-      const double initial = costs.initial[i];
-      if (!(range.highest[i] > range.lowest[i]) || (effects[i] < range.threshold && p[i] == initial)) continue;
-      const double lowest = std::max(range.lowest[i], p[i] - region) - initial;
-      const double highest = std::min(range.highest[i], p[i] + region) - initial;
+      const double initial = fleet.initial[i];
+      const bool takes_part = effects[i] >= options.ptdf_threshold || p[i] != initial;
+      if (!takes_part || !(fleet.highest[i] > fleet.lowest[i])) continue;
+      const double lowest = std::max(fleet.lowest[i], p[i] - region) - initial;
+      const double highest = std::min(fleet.highest[i], p[i] + region) - initial;
       const LpVarPtr lowered = model_.add_var("lowered", std::max(-highest, 0.0), std::max(-lowest, 0.0));
       const LpVarPtr raised = model_.add_var("raised", std::max(lowest, 0.0), std::max(highest, 0.0));
-      merit_ += costs.lowered[i] * lowered + raised;
+      merit_ += fleet.cost[i] * lowered + raised;
       units_.push_back({i, lowered, raised});
     }
   }
@@ -63,18 +70,18 @@ class LeastCurtailment {
     bool has_minimum = false;
   };
 
-  LpExp power(const Unit& unit) const { return costs_.initial[unit.generator] + unit.raised - unit.lowered; }
+  LpExp power(const Unit& unit) const { return fleet_.initial[unit.generator] + unit.raised - unit.lowered; }
 
   /// Units that have started with less than their minimum shall do so with that at least, or not at all. False when
   /// there are none.
   bool start_units() {
     bool is_too_low = false;
     for (Unit& unit : units_) {
-      const double least = range_.least[unit.generator];
-      const bool starts = costs_.initial[unit.generator] == 0.0 && p_[unit.generator] > nothing;
+      const double least = fleet_.least[unit.generator];
+      const bool starts = fleet_.initial[unit.generator] == 0.0 && p_[unit.generator] > nothing;
       if (unit.has_minimum || !starts || p_[unit.generator] >= least - nothing) continue;
       const LpVarPtr runs = model_.add_bin("runs");
-      model_.add_cst(unit.raised - range_.highest[unit.generator] * runs <= 0.0);
+      model_.add_cst(unit.raised - fleet_.highest[unit.generator] * runs <= 0.0);
       model_.add_cst(unit.raised - least * runs >= 0.0);
       unit.has_minimum = is_too_low = true;
     }
@@ -84,7 +91,7 @@ class LeastCurtailment {
   /// Adds the limit of each branch that is broken most: whatever fails, about the same units relieve it. False when
   /// only limits that the program has are broken.
   bool add_broken_limits() {
-    std::map<BranchState, std::pair<double, std::size_t>> broken;
+    std::map<Congestion::State, std::pair<double, std::size_t>> broken;
     for (std::size_t k = 0; k < congestions_.size(); ++k) {
       const Congestion& congestion = congestions_[k];
       const auto overload = overloads_.find(congestion.state());
@@ -103,7 +110,7 @@ class LeastCurtailment {
     LpVarPtr& overload = overloads_[congestion.state()];
     if (!overload) {
       overload = model_.add_var("overload", 0.0);
-      merit_.addTerm(*overload, costs_.of_overload(congestion));
+      merit_.addTerm(*overload, price_of(congestion, options_));
     }
     LpExp size = congestion.size_at(p_);
     for (const Unit& unit : units_) {
@@ -115,12 +122,12 @@ class LeastCurtailment {
   }
 
   const Congestions& congestions_;
-  const Costs& costs_;
-  const Range& range_;
+  const Fleet& fleet_;
+  const CurtailmentOptions& options_;
   LpModel model_;
   LpExp merit_;
   std::vector<Unit> units_;
-  std::map<BranchState, LpVarPtr> overloads_;
+  std::map<Congestion::State, LpVarPtr> overloads_;
   arma::vec p_;  // the best dispatch so far
   LpResult result_{0, 0};
   Bits is_limited_;  // which congestions have their limit in the program
@@ -128,22 +135,23 @@ class LeastCurtailment {
 
 }  // namespace
 
-Merit Costs::merit(const Congestions& congestions, const arma::vec& p) const {
-  std::map<BranchState, double> worst;
+Merit find_merit(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
+                 const arma::vec& p) {
+  std::map<Congestion::State, double> worst;
   for (const Congestion& congestion : congestions) {
     const double excess = congestion.excess_at(p);
     if (!(excess > nothing)) continue;
-    double& cost = worst[congestion.state()];
-    cost = std::max(cost, of_overload(congestion) * excess);
+    double& price = worst[congestion.state()];
+    price = std::max(price, price_of(congestion, options) * excess);
   }
-  const arma::vec change = p - initial;
-  const double redispatch = arma::accu(arma::max(change, -lowered % change));
+  const arma::vec change = p - fleet.initial;
+  const double redispatch = arma::accu(arma::max(change, -fleet.cost % change));
   return {std::ranges::fold_left(worst | std::views::values, redispatch, std::plus()), worst.size()};
 }
 
-std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Costs& costs, const Range& range,
-                                                const arma::vec& p, double region) {
-  return LeastCurtailment(congestions, costs, range, p, region).solve();
+std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Fleet& fleet,
+                                                const CurtailmentOptions& options, const arma::vec& p, double region) {
+  return LeastCurtailment(congestions, fleet, options, p, region).solve();
 }
 
 }  // namespace zelk

@@ -2,198 +2,150 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
+#include <ranges>
+#include <span>
 
 namespace zelk {
 
 namespace {
 
-using Buses = std::vector<arma::uword>;
+struct Unit {
+  std::size_t generator;
+  double slope;  // of the overload, per MW
+};
+
+using Units = std::vector<Unit>;
 
 class ReliefStep {
  public:
   ReliefStep(const Congestion& congestion, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
-             Fleet& fleet)
-      : congestion_(congestion),
-        roles_(roles),
-        options_(options),
-        fleet_(fleet),
-        need_(congestion.size_at(fleet.p) - congestion.limit) {
-    std::map<std::pair<arma::sword, double>, Units> buses;
-    for (auto effect = congestion.slopes->begin(); effect != congestion.slopes->end(); ++effect) {
-      const auto i = effect.row();
-      if (fleet.is_in_service[i]) buses[{fleet.bus[i], *effect}].push_back(i);
-    }
-    effects_.set_size(buses.size());
-    for (auto& [bus, units] : buses) {
-      effects_[units_.size()] = bus.second;
-      units_.push_back(std::move(units));
+             Fleet& fleet, arma::vec& p)
+      : roles_(roles), options_(options), fleet_(fleet), p_(p), need_(congestion.excess_at(p)) {
+    for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
+      const auto i = slope.row();
+      if (fleet.is_in_service[i] && std::abs(*slope) >= options.ptdf_threshold) units_.push_back({i, *slope});
     }
   }
 
+  /// In bands of about the same effect, or bus by bus: first those that load the branch, then those that relieve it.
   double run() {
-    options_.bag_buses ? relieve_in_bands() : relieve_bus_by_bus();
+    if (options_.bag_buses) {
+      relieve_in_bands(units_, options_.bag_pct);
+    } else {
+      const auto others = std::ranges::stable_partition(units_, [](const Unit& unit) { return unit.slope > 0.0; });
+      relieve_in_bands({units_.begin(), others.begin()}, 0.0);
+      relieve_in_bands(others, 0.0);
+    }
     constexpr double nothing = 1e-9;
     return need_ > nothing ? need_ : 0.0;
   }
 
  private:
-  using Units = std::vector<std::size_t>;
-
-  template <typename Condition>
-  Units select(const Buses& buses, Condition&& condition) const {
-    Units selected;
-    for (const auto bus : buses) std::ranges::copy_if(units_[bus], std::back_inserter(selected), condition);
-    return selected;
-  }
-
-  void lower(std::size_t unit, double power) {
-    if (power == 0.0) return;
-    fleet_.p[unit] -= power;
-    fleet_.is_touched[unit] = true;
-  }
-
-  // Lowering
-
-  /// What units take off the overload when they go down to their minimum.
-  double capacity_below(const Units& units) const {
-    double capacity = 0.0;
-    for (const auto i : units) capacity += fleet_.headroom_below(i) * (*congestion_.slopes)[i];
-    return capacity;
-  }
-
-  /// Lowers the units of a tier alike until they have taken `need` off the overload. Gives what they have.
-  double lower_tier(const Buses& buses, Tier tier, double need) {
-    const Units units = select(buses, [&](std::size_t i) { return roles_[i].tier == tier; });
-    const double capacity = capacity_below(units);
-    if (!(need > 0.0) || !(capacity > 0.0)) return 0.0;
-    const double share = std::min(need / capacity, 1.0);
-    for (const auto i : units) lower(i, share * fleet_.headroom_below(i));
-    return share * capacity;
-  }
-
-  /// Units that an earlier relief has started go first of all that is not conventional.
-  void switch_off_started(arma::uword bus) {
-    for (const auto i : units_[bus]) {
-      if (!(need_ > 0.0)) return;
-      if (!fleet_.is_started[i] || !(fleet_.p[i] > 0.0)) continue;
-      need_ -= fleet_.p[i] * effects_[bus];
-      lower(i, fleet_.p[i]);
+  /// The most effective units come first. A band has those with less than a share `width` of effect less than its
+  /// first.
+  void relieve_in_bands(std::span<Unit> units, double width) {
+    const auto effect = [](const Unit& unit) { return std::abs(unit.slope); };
+    std::ranges::stable_sort(units, std::greater(), effect);
+    while (!units.empty() && need_ > 0.0) {
+      const double least = (1.0 - width) * effect(units[0]);
+      const auto next = std::ranges::find_if(units.subspan(1), [&](const Unit& unit) { return effect(unit) < least; });
+      const std::span band(units.begin(), next);
+      relieve(band);
+      units = units.subspan(band.size());
     }
   }
 
-  // Raising
-
-  /// MW by which a unit may rise.
-  double headroom_above(std::size_t i) const {
-    return fleet_.is_touched[i] ? 0.0 : std::max(0.0, fleet_.top(i, roles_[i], options_) - fleet_.p[i]);
-  }
-
-  /// Running units rise together, then others start one after the other.
-  void raise(arma::uword bus) {
-    const double effect = std::abs(effects_[bus]);
-    Units running = select({bus}, [&](std::size_t i) { return headroom_above(i) > 0.0; });
-    const auto stopped = std::ranges::stable_partition(running, [&](std::size_t i) { return fleet_.p[i] != 0.0; });
-    const Units to_start(stopped.begin(), stopped.end());
-    running.erase(stopped.begin(), stopped.end());
-
-    double capacity = 0.0;
-    for (const auto i : running) capacity += headroom_above(i) * effect;
-    if (capacity > 0.0) {
-      const double share = std::min(need_ / capacity, 1.0);
-      for (const auto i : running) fleet_.p[i] += share * headroom_above(i);
-      need_ -= share * capacity;
+  void relieve(std::span<const Unit> band) {
+    Units loading, relieving;
+    for (const Unit& unit : band) (unit.slope > 0.0 ? loading : relieving).push_back(unit);
+    const double target = find_target(loading, relieving);
+    double left = target;
+    for (const Tier tier : {Tier::Conventional, Tier::SolarThermal, Tier::Renewable, Tier::LastResort}) {
+      left -= move(loading, left, [&](std::size_t i) { return roles_[i].tier == tier ? way_down(i) : 0.0; });
+      if (tier == Tier::Conventional && !options_.bag_buses) left -= switch_off_started(loading, left);
     }
-    for (const auto i : to_start) {
-      if (!(need_ > 0.0)) return;
-      const double power = std::min(std::max(need_ / effect, fleet_.pmin[i]), headroom_above(i));
-      fleet_.is_started[i] = true;
-      fleet_.p[i] += power;
-      need_ -= power * effect;
-    }
-  }
-
-  // Bus by bus
-
-  void relieve_bus_by_bus() {
-    const Buses buses = arma::conv_to<Buses>::from(arma::stable_sort_index(effects_, "descend"));
-    for (const auto bus : buses) {
-      if (!(need_ > 0.0) || !(effects_[bus] >= options_.ptdf_threshold)) break;
-      need_ -= lower_tier({bus}, Tier::Conventional, need_);
-      switch_off_started(bus);
-      for (const Tier tier : {Tier::SolarThermal, Tier::Renewable, Tier::LastResort}) {
-        need_ -= lower_tier({bus}, tier, need_);
-      }
-    }
-    for (auto bus = buses.rbegin(); bus != buses.rend(); ++bus) {
-      if (!(need_ > 0.0) || !(effects_[*bus] <= -options_.ptdf_threshold)) break;
-      raise(*bus);
-    }
-  }
-
-  // In bands of buses that have about the same effect
-
-  std::vector<Buses> find_bands() const {
-    const arma::vec sizes = arma::abs(effects_);
-    std::vector<Buses> bands;
-    double largest = 0.0;
-    for (const auto bus : arma::uvec(arma::stable_sort_index(sizes, "descend"))) {
-      if (sizes[bus] < options_.ptdf_threshold || sizes[bus] == 0.0) break;
-      if (bands.empty() || sizes[bus] < (1.0 - options_.bag_pct) * largest) {
-        bands.emplace_back();
-        largest = sizes[bus];
-      }
-      bands.back().push_back(bus);
-    }
-    return bands;
-  }
-
-  void relieve_in_bands() {
-    for (const Buses& band : find_bands()) {
-      if (!(need_ > 0.0)) return;
-      Buses loading, relieving;
-      for (const auto bus : band) (effects_[bus] > 0.0 ? loading : relieving).push_back(bus);
-      std::ranges::stable_sort(relieving, {}, [&](auto bus) { return effects_[bus]; });
-
-      const double target = reduction_target(loading, relieving);
-      double left = target;
-      for (const Tier tier : {Tier::Conventional, Tier::SolarThermal, Tier::Renewable, Tier::LastResort}) {
-        left -= lower_tier(loading, tier, left);
-      }
-      need_ -= target - left;
-      for (const auto bus : relieving) {
-        if (need_ > 0.0) raise(bus);
-      }
-    }
+    need_ -= target - left;
+    const auto share_bus = [](const Unit& a, const Unit& b) { return a.slope == b.slope; };
+    for (const auto bus : relieving | std::views::chunk_by(share_bus)) raise(bus);
   }
 
   /// How much of the overload the units of a band shall take off by going down.
-  double reduction_target(const Buses& loading, const Buses& relieving) const {
+  double find_target(const Units& loading, const Units& relieving) const {
     if (options_.within_band == "reduce_first") return need_;
-    double above = 0.0;
-    for (const auto bus : relieving) {
-      for (const auto i : units_[bus]) above += headroom_above(i) * std::abs(effects_[bus]);
-    }
+    const double above = capacity(relieving, [&](std::size_t i) { return way_up(i); });
     if (options_.within_band == "alleviate_first") return std::max(need_ - above, 0.0);
-    const double below = capacity_below(select(loading, [&](std::size_t i) { return roles_[i].tier != Tier::Never; }));
+    const double below = capacity(loading, [&](std::size_t i) { return way_down(i); });
     return below + above > 0.0 ? need_ * below / (below + above) : need_;
   }
 
-  const Congestion& congestion_;
+  // MW by which a unit may still move.
+  double way_down(std::size_t i) const {
+    return roles_[i].tier == Tier::Never ? 0.0 : std::min(fleet_.least[i] - p_[i], 0.0);
+  }
+  double way_up(std::size_t i) const { return std::max(fleet_.highest[i] - p_[i], 0.0); }
+
+  /// What units take off the overload when each goes all its way.
+  template <typename Way>
+  double capacity(const auto& units, const Way& way) const {
+    double capacity = 0.0;
+    for (const Unit& unit : units) capacity -= unit.slope * way(unit.generator);
+    return capacity;
+  }
+
+  /// Units go the same share of their ways, until they have taken `need` off the overload. Gives what they have.
+  template <typename Way>
+  double move(const auto& units, double need, const Way& way) {
+    const double most = capacity(units, way);
+    if (!(need > 0.0 && most > 0.0)) return 0.0;
+    const double share = std::min(need / most, 1.0);
+    for (const Unit& unit : units) change(unit.generator, share * way(unit.generator));
+    return share * most;
+  }
+
+  /// What has been lowered isn't raised again.
+  void change(std::size_t i, double power) {
+    p_[i] += power;
+    if (power < 0.0) fleet_.highest[i] = p_[i];
+  }
+
+  /// Units that an earlier relief has started.
+  double switch_off_started(const Units& units, double need) {
+    double relieved = 0.0;
+    for (const auto& [i, slope] : units) {
+      if (!(relieved < need)) break;
+      if (fleet_.initial[i] != 0.0 || !(p_[i] > 0.0)) continue;
+      relieved += slope * p_[i];
+      change(i, -p_[i]);
+    }
+    return relieved;
+  }
+
+  /// Running units of a bus rise together, then others start one after the other.
+  void raise(const auto& bus) {
+    const auto runs = [&](std::size_t i) { return p_[i] != 0.0; };
+    need_ -= move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; });
+    for (const auto& [i, slope] : bus) {
+      if (!(need_ > 0.0)) return;
+      if (runs(i) || !(way_up(i) > 0.0)) continue;
+      const double power = std::min(std::max(need_ / -slope, fleet_.least[i]), way_up(i));
+      change(i, power);
+      need_ += slope * power;
+    }
+  }
+
   const std::vector<GeneratorRole>& roles_;
   const CurtailmentOptions& options_;
   Fleet& fleet_;
-  // Of each bus. Units that an outage takes a part of count as another bus, as they have less effect.
-  arma::vec effects_;
-  std::vector<Units> units_;
+  arma::vec& p_;
+  Units units_;
   double need_;
 };
 
 }  // namespace
 
 double relieve(const Congestion& congestion, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
-               Fleet& fleet) {
-  return ReliefStep(congestion, roles, options, fleet).run();
+               Fleet& fleet, arma::vec& p) {
+  return ReliefStep(congestion, roles, options, fleet, p).run();
 }
 
 }  // namespace zelk

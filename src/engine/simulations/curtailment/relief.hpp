@@ -8,9 +8,9 @@
 
 namespace zelk {
 
-/// Lowers and raises generators until the excess of a congestion is gone, the most effective buses first. Gives the MW
-/// that are left of it where that takes more than there is, otherwise 0.
+/// Lowers and raises the power `p` of generators until the excess of a congestion is gone, the most effective buses
+/// first. Gives the MW that are left of it where that takes more than there is, otherwise 0.
 double relieve(const Congestion& congestion, const std::vector<GeneratorRole>& roles, const CurtailmentOptions& options,
-               Fleet& fleet);
+               Fleet& fleet, arma::vec& p);
 
 }  // namespace zelk

@@ -21,8 +21,8 @@ namespace {
 
 // Shares of a rating
 constexpr double clearance = 1e-4;  // is left free by relief
-constexpr double doubt = 3e-3;      // by which remedial actions may take less than they seem to
-constexpr double little = 0.02;     // an outage that changes a flow by less changes little about its slopes
+constexpr double doubt = 3e-3;   // by which remedial actions may take less than they seem to: one hour in 500 needs it
+constexpr double little = 0.02;  // an outage that changes a flow by less changes little about its slopes
 
 PowerFlowOptions snapshot_options() {
   PowerFlowOptions options;
@@ -58,17 +58,10 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
                      unsigned n_threads)
     : study_(study),
       compiler_(compiler),
-      n_threads_(n_threads),
+      branches_(nc.passive_branch_data),
+      monitored_(branches_.get_flagged_branch_indices()),
       target_(std::min(study.options.security_margin, 1.0) * (1.0 - clearance)),
-      monitored_(nc.passive_branch_data.get_flagged_branch_indices()),
-      rates_(nc.passive_branch_data.rates),
-      outage_rates_(nc.passive_branch_data.contingency_rates),
-      protection_rates_(nc.passive_branch_data.protection_rates) {
-  const std::optional<double>& factor = study.options.line_contingency_factor;
-  if (!factor) return;
-  // The lines stand first among the branches.
-  for (std::size_t k = 0; k < study.grid.lines.size(); ++k) outage_rates_[k] = *factor * rates_[k];
-}
+      n_threads_(n_threads) {}
 
 std::optional<Congestions> Screening::look_at(const arma::vec& p, const Flags& is_in_service, double load_factor) {
   compiler_.redispatch(p, is_in_service, load_factor);
@@ -111,45 +104,35 @@ Congestions Screening::solve_outage(std::size_t c, const SolvedStep& step, Outag
   const NumericalCircuit& nc = rest.circuit();
   if (is_solved(results)) return find_congestions(c, nc, results);
   const OpenPower open = find_open_power(nc, study_.power_flow, step.results.V);
-  Congestion congestion{.outage = c, .size = open.size, .is_overload = true, .is_new = !known_.contains({c, {}})};
+  Congestion congestion{.outage = c, .size = open.size, .is_overload = true};
   set_slopes(open.slopes, nc, congestion);
   return {congestion};
 }
 
-/// The flows that are too high or have been so before.
+/// The flows that are too high or have been so before. What remedial actions relieve is no overload.
 Congestions Screening::find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
                                         const NumericPowerFlowResults& results) const {
-  const arma::vec& ratings = outage ? outage_rates_ : rates_;
+  const arma::vec& ratings = outage ? branches_.contingency_rates : branches_.rates;
   Congestions congestions;
   for (const auto m : monitored_) {
     const double size = std::abs(flow_at_stronger_end(results, m));
     const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
     const bool is_overload = !(size <= ratings[m] + tolerance);
-    const bool is_new = !known_.contains({outage, m});
-    if (!is_overload && is_new) continue;
+    if (!is_overload && !known_.contains({outage, m})) continue;
     congestions.push_back({.branch = m,
                            .outage = outage,
                            .size = size,
                            .rating = ratings[m],
                            .limit = target_ * ratings[m],
-                           .is_overload = is_overload,
-                           .is_new = is_new});
+                           .is_overload = is_overload});
   }
   const bool may_act = outage && study_.options.use_srap;
-  const bool is_relieved =
-      may_act && std::ranges::any_of(congestions, &Congestion::is_overload) && is_relieved_by_srap(nc, results);
-  if (is_relieved) std::erase_if(congestions, [](const Congestion& congestion) { return congestion.is_new; });
-  if (congestions.empty()) return congestions;
-  find_slopes(nc, results, congestions);
-  if (may_act) {
-    // Where actions seem to be enough for a branch and yet none is found for all, as these ask for the same power, none
-    // counts.
-    Congestions after = count_on_srap(nc, congestions);
-    const auto is_enough = [&](const Congestion& c) { return c.is_overload && c.excess_at(p_) <= 0.0; };
-    if (is_relieved || std::ranges::none_of(after, is_enough)) congestions = std::move(after);
+  if (may_act && !is_safe(congestions) && is_relieved_by_srap(nc, results)) {
+    for (Congestion& congestion : congestions) congestion.is_overload = false;
   }
+  if (!congestions.empty()) find_slopes(nc, results, congestions);
   for (Congestion& congestion : congestions) {
-    congestion.is_overload &= !is_relieved;
+    if (may_act) count_on_srap(nc.generator_data, congestion);
     if (!congestion.is_overload) congestion.limit = std::max(congestion.limit, congestion.size_at(p_));
   }
   return congestions;
@@ -192,31 +175,31 @@ void Screening::set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc
 }
 
 /// What remedial actions can take of a flow needs no other relief: it may be as high as the protection lets it, if it
-/// is below its limit once all that may shed power has done so.
-Congestions Screening::count_on_srap(const NumericalCircuit& nc, Congestions congestions) const {
-  for (Congestion& congestion : congestions) {
-    const double protection = (target_ - doubt) * protection_rates_[*congestion.branch];
-    arma::sp_vec slopes = *congestion.slopes;
-    for (std::size_t i = 0; i < study_.roles.size(); ++i) {
-      if (slopes[i] > 0.0 && may_shed(nc.generator_data, study_.roles, i)) slopes[i] = 0.0;
-    }
-    const double left = congestion.at_rest + arma::dot(slopes, p_);
-    if (left - congestion.limit > congestion.size - protection) {
-      congestion.slopes = std::make_shared<arma::sp_vec>(std::move(slopes));
-      congestion.limit -= doubt * congestion.rating;
-    } else {
-      congestion.limit = std::max(congestion.limit, protection);
-    }
+/// is below its limit once all that may shed power has done so. An overload that stays where that would suffice gets no
+/// such help, as other branches need the same power.
+void Screening::count_on_srap(const GeneratorData& generators, Congestion& congestion) const {
+  const double protection = (target_ - doubt) * branches_.protection_rates[*congestion.branch];
+  arma::vec slopes(*congestion.slopes);
+  for (std::size_t i = 0; i < slopes.n_elem; ++i) {
+    if (slopes[i] > 0.0 && may_shed(generators, study_.roles, i)) slopes[i] = 0.0;
   }
-  return congestions;
+  const double left = congestion.at_rest + arma::dot(slopes, p_) - congestion.limit;
+  const double above = congestion.size - protection;
+  if (congestion.is_overload && std::max(left, above) <= 0.0) return;
+  if (left > above) {
+    congestion.slopes = std::make_shared<arma::sp_vec>(slopes);
+    congestion.limit -= doubt * congestion.rating;
+  } else {
+    congestion.limit = std::max(congestion.limit, protection);
+  }
 }
 
 bool Screening::is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const {
   const OverloadJudge judge{.monitored = monitored_,
-                            .names = nc.passive_branch_data.names,
-                            .rates = outage_rates_,
-                            .contingency_rates = (1.0 - clearance) * outage_rates_,
-                            .srap_ratings = protection_rates_,
+                            .names = branches_.names,
+                            .rates = branches_.contingency_rates,
+                            .contingency_rates = (1.0 - clearance) * branches_.contingency_rates,
+                            .srap_ratings = branches_.protection_rates,
                             .use_srap = true,
                             .srap_top_n = study_.options.srap_top_n};
   return finds_remedial_action(judge, nc, results, study_.roles, study_.power_flow);

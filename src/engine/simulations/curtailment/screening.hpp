@@ -35,7 +35,6 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MVA that relief aims at
   bool is_overload = false;
-  bool is_new = false;                              // has never been too high before
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
 
@@ -46,8 +45,10 @@ struct Congestion {
   }
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
+
+  using State = std::pair<std::optional<arma::uword>, bool>;
   /// Congestions of the same state cost together as much as the worst of them.
-  std::pair<std::optional<arma::uword>, bool> state() const { return {branch, outage.has_value()}; }
+  State state() const { return {branch, outage.has_value()}; }
 };
 
 using Congestions = std::vector<Congestion>;
@@ -57,7 +58,7 @@ bool is_safe(const Congestions& congestions);
 /// One time step under one dispatch after the other.
 class Screening {
  public:
-  /// Refers to both. The compiler has compiled the step that `nc` is. The threads share the outages.
+  /// Refers to all of them. The compiler has compiled the step that `nc` is. The threads share the outages.
   Screening(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, unsigned n_threads);
 
   /// What a dispatch `p` congests, or has done so under an earlier one. Nothing where the intact grid has no solution.
@@ -72,17 +73,15 @@ class Screening {
                                const NumericPowerFlowResults& results) const;
   void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results, Congestions& congestions) const;
   void set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc, Congestion& congestion) const;
-  Congestions count_on_srap(const NumericalCircuit& nc, Congestions congestions) const;
+  void count_on_srap(const GeneratorData& generators, Congestion& congestion) const;
   bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
 
   const CurtailmentStudy& study_;
   StepCompiler& compiler_;
-  unsigned n_threads_;
-  double target_;  // share of a rating that relief aims at
+  const PassiveBranchData& branches_;
   arma::uvec monitored_;
-  arma::vec rates_;
-  arma::vec outage_rates_;
-  arma::vec protection_rates_;
+  double target_;  // share of a rating that relief aims at
+  unsigned n_threads_;
   std::set<Key> known_;                       // flows that have been too high
   arma::vec p_;                               // the dispatch at hand
   std::map<arma::uword, Congestion> intact_;  // of the intact grid, by their branches

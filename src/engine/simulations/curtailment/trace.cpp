@@ -1,28 +1,47 @@
 #include "engine/simulations/curtailment/trace.hpp"
 
+#include <format>
 #include <iostream>
 
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
 
+CurtailmentTrace::CurtailmentTrace(const CurtailmentStudy& study, const NumericalCircuit& nc,
+                                   CurtailmentResults& results)
+    : study_(study),
+      branch_names_(nc.passive_branch_data.names),
+      generator_names_(nc.generator_data.names),
+      results_(results) {
+  if (study.options.verbose <= 0) text_.setstate(std::ios::badbit);  // takes nothing
+}
+
 CurtailmentTrace::~CurtailmentTrace() {
   if (!text_.view().empty()) std::cout << text_.view() << std::flush;
 }
 
-void CurtailmentTrace::tell_balance(const BalancedLoads& loads, bool is_accepted) {
-  if (is_silent()) return;
+void CurtailmentTrace::tell_balance(double imbalance, double demand, bool is_accepted) {
   if (is_accepted) {
-    text_ << "Initial imbalance " << loads.imbalance() << " MW corrected\n";
-  } else if (loads.demand() > 0.0) {
-    text_ << "Balance refused: imbalance " << loads.imbalance() << " MW exceeds 10% of load (" << loads.demand()
-          << " MW).\n";
+    text_ << "Initial imbalance " << imbalance << " MW corrected\n";
+    return;
+  }
+  if (demand > 0.0) {
+    text_ << "Balance refused: imbalance " << imbalance << " MW exceeds 10% of load (" << demand << " MW).\n";
+  }
+  text_ << "BALANCE_REFUSED count=1\n";
+}
+
+void CurtailmentTrace::tell_changes(const arma::vec& before, const arma::vec& after) {
+  for (std::size_t i = 0; i < before.n_elem; ++i) {
+    if (after[i] != before[i]) text_ << generator_names_[i] << " " << after[i] - before[i] << "\n";
   }
 }
 
-std::string CurtailmentTrace::place_of(const Congestion& congestion) const {
-  if (congestion.branch) return "branch " + std::to_string(*congestion.branch);
-  return "outage " + study_.outages[*congestion.outage].group->name;
+void CurtailmentTrace::tell_findings(const Congestions& congestions) {
+  const auto count = std::ranges::count_if(congestions, &Congestion::is_overload);
+  text_ << "Iteration " << results_.iterations_performed - 1 << ". " << count << " congestions remaining.\n";
+  if (count == 0) text_ << "No more congestions to be resolved!\n";
+  list(congestions);
 }
 
 void CurtailmentTrace::list(const Congestions& congestions) {
@@ -34,45 +53,53 @@ void CurtailmentTrace::list(const Congestions& congestions) {
   }
 }
 
-void CurtailmentTrace::tell_findings(std::uint64_t iteration, const Congestions& congestions) {
-  if (is_silent()) return;
-  const auto count = std::ranges::count_if(congestions, &Congestion::is_overload);
-  text_ << "Iteration " << iteration << ". " << count << " congestions remaining.\n";
-  if (is_safe(congestions)) text_ << "No more congestions to be resolved!\n";
-  list(congestions);
-}
-
-void CurtailmentTrace::tell_blocked(const Congestions& congestions) {
-  if (is_silent()) return;
-  text_ << "All lines blocked!\n";
-  list(congestions);
-}
-
-void CurtailmentTrace::tell_relief(const Congestion& congestion, const arma::vec& p) {
-  if (is_silent()) return;
-  text_ << "Trying to reduce " << congestion.excess_at(p) << " at " << place_of(congestion) << "\n";
-}
-
-void CurtailmentTrace::tell_outcome(const Congestion& congestion, double left) {
-  if (is_silent()) return;
+void CurtailmentTrace::tell_relief(const Congestion& congestion, double excess, double left) {
+  const std::string place = congestion.branch ? std::format("branch {}", *congestion.branch)
+                                              : "outage " + study_.outages[*congestion.outage].group->name;
+  text_ << "Trying to reduce " << excess << " at " << place << "\n";
   if (left > 0.0) {
-    text_ << "Overload at " << place_of(congestion) << " not solved. " << left << " remaining.\n";
+    text_ << "Overload at " << place << " not solved. " << left << " remaining.\n";
   } else {
-    text_ << "Congestion at " << place_of(congestion) << " cleared!\n";
+    text_ << "Congestion at " << place << " cleared!\n";
   }
 }
 
-void CurtailmentTrace::tell_changes(const arma::vec& before, const arma::vec& after) {
-  if (is_silent()) return;
-  for (std::size_t i = 0; i < before.n_elem; ++i) {
-    if (after[i] != before[i]) text_ << generator_names_[i] << " " << after[i] - before[i] << "\n";
+void CurtailmentTrace::tell_what_stays(const Congestions* congestions, bool is_stopped) {
+  const auto at = [&](const std::string& name) { return std::format("{}@t={}", name, results_.time_index); };
+  Logger& log = results_.logger;
+  if (study_.options.max_iter == 0) return log.add_error("Nothing is relieved: max_iter is 0", at(""));
+  if (!congestions && !is_stopped) {
+    return log.add_error("Nothing is relieved: the power flow of the intact grid has no solution", at(""));
+  }
+  if (is_stopped) {
+    log.add_error("Security is not confirmed: the relief has reached max_iter", at(""),
+                  std::to_string(study_.options.max_iter));
+  }
+  if (std::ranges::none_of(study_.roles, &GeneratorRole::is_in_country)) {
+    log.add_error("No generator may be redispatched: none has a substation in the country", "", "",
+                  study_.options.country_name);
+  }
+  if (!congestions) return;
+  text_ << "All lines blocked!\n";
+  list(*congestions);
+  for (const Congestion& congestion : *congestions) {
+    if (!congestion.is_overload) continue;
+    const std::string outage = congestion.outage ? study_.outages[*congestion.outage].group->name : "";
+    if (!congestion.branch) {
+      log.add_error("An outage has no solution", at(outage));
+      continue;
+    }
+    const std::string when = congestion.outage ? "after " + outage : "in the intact grid";
+    log.add_error(
+        is_stopped ? "A branch was still overloaded when the relief ended"
+                   : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
+        at(branch_names_[*congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
+        std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
   }
 }
 
-void CurtailmentTrace::summarise(const arma::vec& initial, const arma::vec& final, const BalancedLoads& loads) {
-  if (is_silent()) return;
-  if (loads.refusals() > 0) text_ << "BALANCE_REFUSED count=" << loads.refusals() << "\n";
-  const arma::vec change = final - initial;
+void CurtailmentTrace::summarise() {
+  const arma::vec& change = results_.displacements;
   double up = 0.0;
   double down = 0.0;
   for (const auto i : arma::uvec(arma::stable_sort_index(change, "descend"))) {
