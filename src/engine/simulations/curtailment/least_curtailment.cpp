@@ -20,15 +20,15 @@ double price_of(const Congestion& congestion, const CurtailmentOptions& options)
   return (congestion.outage ? 1.5 : 4.5) / std::max(options.ptdf_threshold, least_effect);
 }
 
-/// The largest effect that each generator has on one of the flows.
-arma::vec find_effects(const Congestions& congestions, std::size_t n_generators) {
-  arma::vec effects(n_generators, arma::fill::zeros);
+/// The generators that change the active power of one of the flows by `threshold` or more per MW.
+Bits find_helpers(const Congestions& congestions, std::size_t n_generators, double threshold) {
+  Bits helps(n_generators);
   for (const Congestion& congestion : congestions) {
     for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
-      effects[slope.row()] = std::max(effects[slope.row()], std::abs(*slope));
+      if (std::abs(*slope) >= threshold * congestion.active_share) helps[slope.row()] = true;
     }
   }
-  return effects;
+  return helps;
 }
 
 /// The program with the limits that have been broken so far.
@@ -37,11 +37,10 @@ class LeastCurtailment {
   LeastCurtailment(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
                    const arma::vec& p, double region)
       : congestions_(congestions), fleet_(fleet), options_(options), p_(p), is_limited_(congestions.size()) {
-    const arma::vec effects = find_effects(congestions, p.n_elem);
+    const Bits helps = find_helpers(congestions, p.n_elem, options.ptdf_threshold);
     for (std::size_t i = 0; i < p.n_elem; ++i) {
       const double initial = fleet.initial[i];
-      const bool takes_part = effects[i] >= options.ptdf_threshold || p[i] != initial;
-      if (!takes_part || !(fleet.highest[i] > fleet.lowest[i])) continue;
+      if (!(fleet.highest[i] > fleet.lowest[i]) || (!helps[i] && p[i] == initial)) continue;
       const double lowest = std::max(fleet.lowest[i], p[i] - region) - initial;
       const double highest = std::min(fleet.highest[i], p[i] + region) - initial;
       const LpVarPtr lowered = model_.add_var("lowered", std::max(-highest, 0.0), std::max(-lowest, 0.0));

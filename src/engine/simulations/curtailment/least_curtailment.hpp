@@ -5,8 +5,10 @@
 //
 //     minimise    Σ_i (cost_i lowered_i + raised_i) + Σ_m price_m overload_m
 //     subject to  p = p⁰ + raised - lowered
-//                 size_mc(p) ≤ limit_mc + overload_m    for each branch m after each outage c, and apart from that
-//                 intact |p_i - pᴸ_i| ≤ region p_i = 0 or p_i ≥ least_i              where p⁰_i = 0
+//                 size_mc(p) ≤ limit_mc + overload_m    for each branch m after each outage c, with an overload of its
+//                                                       own in the intact grid
+//                 |p_i - pᴸ_i| ≤ region
+//                 p_i = 0 or p_i ≥ least_i              where p⁰_i = 0
 //
 // Few limits bind: only those enter that an answer without them breaks.
 

@@ -23,7 +23,8 @@ OpenPower find_open_power(const NumericalCircuit& nc, PowerFlowOptions options, 
   const NumericPowerFlowResults nearest = multi_island_pf_nc(nc, options, V);
   const arma::cx_vec S = injections_at(nc.get_power_injections_pu(), nc.get_current_injections_pu(),
                                        nc.get_admittance_injections_pu(), arma::abs(nearest.V));
-  arma::cx_vec f = nearest.Scalc - nc.Sbase * S;
+  const arma::cx_vec into_shunts = arma::conj(nc.get_yshunt_bus_pu()) % arma::square(arma::abs(nearest.V));
+  arma::cx_vec f = nearest.Scalc + nc.Sbase * (into_shunts - S);
   for (arma::uword bus = 0; bus < f.n_elem; ++bus) {
     const BusMode type = nc.bus_data.bus_types[bus];
     if (type == BusMode::Slack || nearest.V[bus] == 0.0) f[bus] = 0.0;

@@ -115,7 +115,8 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
   const arma::vec& ratings = outage ? branches_.contingency_rates : branches_.rates;
   Congestions congestions;
   for (const auto m : monitored_) {
-    const double size = std::abs(flow_at_stronger_end(results, m));
+    const std::complex<double> flow = flow_at_stronger_end(results, m);
+    const double size = std::abs(flow);
     const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
     const bool is_overload = !(size <= ratings[m] + tolerance);
     if (!is_overload && !known_.contains({outage, m})) continue;
@@ -124,6 +125,7 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
                            .size = size,
                            .rating = ratings[m],
                            .limit = target_ * ratings[m],
+                           .active_share = std::abs(flow.real()) / size,
                            .is_overload = is_overload});
   }
   const bool may_act = outage && study_.options.use_srap;

@@ -34,6 +34,7 @@ struct Congestion {
   double size = 0.0;                  // MVA at the end that carries more
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MVA that relief aims at
+  double active_share = 1.0;          // MW per MVA: its slopes are so much smaller than those of the active power
   bool is_overload = false;
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator

@@ -2,6 +2,8 @@
 
 #include <format>
 #include <iostream>
+#include <map>
+#include <ranges>
 
 #include "engine/grid/device_classes.hpp"
 
@@ -82,19 +84,23 @@ void CurtailmentTrace::tell_what_stays(const Congestions* congestions, bool is_s
   if (!congestions) return;
   text_ << "All lines blocked!\n";
   list(*congestions);
+  std::map<Congestion::State, std::vector<const Congestion*>> overloads;
   for (const Congestion& congestion : *congestions) {
     if (!congestion.is_overload) continue;
-    const std::string outage = congestion.outage ? study_.outages[*congestion.outage].group->name : "";
-    if (!congestion.branch) {
-      log.add_error("An outage has no solution", at(outage));
-      continue;
+    if (congestion.branch) {
+      overloads[congestion.state()].push_back(&congestion);
+    } else {
+      log.add_error("An outage has no solution", at(study_.outages[*congestion.outage].group->name));
     }
-    const std::string when = congestion.outage ? "after " + outage : "in the intact grid";
-    log.add_error(
-        is_stopped ? "A branch was still overloaded when the relief ended"
-                   : "A branch stays overloaded: no redispatch was found that relieves it further and harms no other",
-        at(branch_names_[*congestion.branch]), std::format("{:.2f} MVA {}", congestion.size, when),
-        std::format("{:.2f} MVA", congestion.rating), "Branch", "", when);
+  }
+  for (const auto& states : overloads | std::views::values) {
+    const Congestion& worst = *std::ranges::max(states, {}, &Congestion::size);
+    std::string when = worst.outage ? "after " + study_.outages[*worst.outage].group->name : "in the intact grid";
+    if (states.size() > 1) when += std::format(", the most of {} outages", states.size());
+    log.add_error(is_stopped ? "A branch was still overloaded when the relief ended"
+                             : "A branch stays overloaded: no redispatch was found that is worth its cost",
+                  at(branch_names_[*worst.branch]), std::format("{:.2f} MVA {}", worst.size, when),
+                  std::format("{:.2f} MVA", worst.rating), "Branch", "", when);
   }
 }
 
