@@ -97,12 +97,13 @@ TEST_CASE("no combination of the integers beats the answer") {
   int solved = 0;
   for (int attempt = 0; attempt < 400; ++attempt) {
     CAPTURE(attempt);
+    const double euro = attempt % 2 == 0 ? 1.0 : 1e-5;
     SmallModel model;
     const int columns = pick(2, 5);
     for (int column = 0; column < columns; ++column) {
       const bool is_integer = pick(0, 2) > 0;
       const double fraction = is_integer ? 0.25 * pick(0, 1) : 0.0;
-      model.column(pick(-5, 5), pick(-2, 0) - fraction, pick(0, 2) + fraction,
+      model.column(euro * pick(-5, 5), pick(-2, 0) - fraction, pick(0, 2) + fraction,
                    is_integer ? HighsVarType::kInteger : HighsVarType::kContinuous);
     }
     for (int row = pick(0, 4); row > 0; --row) {
@@ -118,7 +119,7 @@ TEST_CASE("no combination of the integers beats the answer") {
       CHECK(answer.status == HighsModelStatus::kInfeasible);
     } else {
       REQUIRE(answer.status == HighsModelStatus::kOptimal);
-      CHECK(answer.objective == doctest::Approx(best).epsilon(1e-5));
+      CHECK(answer.objective / euro == doctest::Approx(best / euro).epsilon(1e-5));
       ++solved;
     }
   }

@@ -11,7 +11,7 @@ using namespace zelk;
 
 namespace {
 
-/// Some integers and others, of which a few are fixed, in rows of which some say little.
+/// Some integers and others, of which a few are fixed and a few have no end, in rows of which some say little.
 HighsLp random_model(unsigned seed) {
   std::mt19937 random(seed);
   const auto pick = [&](int from, int to) { return from + static_cast<int>(random() % (to - from + 1)); };
@@ -22,7 +22,8 @@ HighsLp random_model(unsigned seed) {
     lp.integrality_.push_back(pick(0, 2) > 0 ? HighsVarType::kInteger : HighsVarType::kContinuous);
     lp.col_cost_.push_back(pick(-5, 20));
     lp.col_lower_.push_back(pick(-2, 1));
-    lp.col_upper_.push_back(lp.col_lower_.back() + pick(0, 3));
+    const bool has_end = lp.integrality_.back() == HighsVarType::kInteger || pick(0, 2) > 0;
+    lp.col_upper_.push_back(has_end ? lp.col_lower_.back() + pick(0, 3) : kHighsInf);
   }
   HighsSparseMatrix& matrix = lp.a_matrix_;
   matrix.format_ = MatrixFormat::kRowwise;

@@ -148,6 +148,47 @@ def test_every_outcome_is_a_status(model):
     assert model.solve().status_name == "Model error"
 
 
+def commitment(most=300, second=1, money=1):
+    """Six power stations start where that pays, and one of them has a lake.
+
+    A station that runs may deliver `most`, and less where its capacity says so. `second` is the unit of the water's time.
+    """
+    numbers = random.Random(4)
+    model = pz.LpModel()
+    loads = [numbers.uniform(300, 900) for _ in range(12)]
+    cost = pz.LpExp()
+    for station in range(6):
+        capacity, price, start = numbers.randint(50, 300), numbers.uniform(10, 90), numbers.uniform(500, 5000)
+        lake, ran = capacity * second, 1
+        for hour in range(12):
+            power, runs, starts = model.add_var("", lb=0), model.add_bin(""), model.add_bin("")
+            model.add_cst(power <= capacity)
+            model.add_cst(power <= most * runs)
+            model.add_cst(power >= 0.4 * capacity * runs)
+            model.add_cst(runs - ran <= starts)
+            if station == 0:
+                level = model.add_var("", lb=0)
+                model.add_cst(level + second * power == lake + 0.3 * capacity * second)
+                lake = level
+            ran = runs
+            loads[hour] = loads[hour] - power
+            cost = cost + money * (price * power + 300 * runs + start * starts)
+    for load in loads:
+        missing = model.add_var("", lb=0)
+        model.add_cst(load <= missing)
+        cost = cost + money * 3000 * missing
+    model.minimize(cost)
+    return model
+
+
+@pytest.mark.parametrize("written", [{"most": 1e8}, {"second": 3600}, {"money": 1e-8}, {"money": 1e6}], ids=str)
+def test_units_and_a_generous_limit_change_no_answer(written):
+    least = commitment().solve().objective
+    result = commitment(**written).solve()
+    assert result.status_name == "Optimal"
+    assert result.objective / written.get("money", 1) == pytest.approx(least, rel=2e-4)
+
+
 def test_names_of_the_layer():
     assert pz.LpConstraintType.EQ == 2 == pz.EQ and pz.LEQ != pz.GEQ and pz.LEQ != "LEQ"
     assert pz.LpSense(1) == pz.MAXIMIZE and pz.LpSense(1).name == "MAXIMIZE"

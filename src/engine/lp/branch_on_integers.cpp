@@ -12,7 +12,11 @@ class Search {
  public:
   /// For answers that cost less than `least`, as it counts when it is to be minimised.
   Search(const Highs& highs, double least, HighsInt iterations)
-      : sign_(sign_of(highs)), least_(least), gap_(highs.getOptions().mip_rel_gap), iterations_left_(iterations) {
+      : sign_(sign_of(highs)),
+        least_(least),
+        gap_(highs.getOptions().mip_rel_gap),
+        least_gap_(highs.getOptions().mip_abs_gap),
+        iterations_left_(iterations) {
     HighsLp lp = highs.getLp();
     for (HighsInt column = 0; column < lp.num_col_; ++column) {
       if (lp.integrality_[column] != HighsVarType::kContinuous) integers_.push_back(column);
@@ -46,7 +50,7 @@ class Search {
     const HighsInfo& info = model_.getInfo();
     iterations_left_ -= std::max<HighsInt>(1, info.simplex_iteration_count);
     const double cost = sign_ * info.objective_function_value;
-    if (cost >= least_ - gap_ * std::max(1.0, std::abs(least_))) return;
+    if (cost >= least_ - std::max(least_gap_, gap_ * std::abs(least_))) return;
 
     const HighsInt column = most_fractional();
     if (column < 0) {
@@ -89,6 +93,7 @@ class Search {
   double sign_;
   double least_;
   double gap_;
+  double least_gap_;
   HighsInt iterations_left_;
   std::optional<HighsSolution> cheapest_;
   bool is_complete_ = true;

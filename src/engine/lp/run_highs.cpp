@@ -18,6 +18,9 @@ namespace {
 // take seconds.
 constexpr HighsInt few_iterations = 300;
 constexpr HighsInt many_iterations = 20000;
+// Costs and continuous columns of a model with integers are scaled to 2^20 at most: a cost of 1e11, which means never,
+// then still leaves others to count.
+constexpr int greatest_exponent = 20;
 constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 /// HiGHS keeps its worker threads for the thread that calls it, and refuses to run with another number of them.
@@ -68,6 +71,16 @@ bool may_be_unbounded(const HighsLp& lp) {
   return false;
 }
 
+/// Multiplies costs by a power of two where they are very high or low: HiGHS ends the process when rounding errors of
+/// an objective exceed its tolerance, and takes costs below its tolerance for none.
+void scale_costs(HighsLp& lp) {
+  double greatest = 0.0;
+  for (const double cost : lp.col_cost_) greatest = std::max(greatest, std::abs(cost));
+  if (greatest == 0.0) return;
+  const int exponent = std::ilogb(greatest);
+  for (double& cost : lp.col_cost_) cost = std::ldexp(cost, std::clamp(exponent, 0, greatest_exponent) - exponent);
+}
+
 /// Replaces bounds by 0 where they are finite, and by `otherwise` where there are none.
 void keep_direction(std::vector<double>& bounds, double otherwise) {
   for (double& bound : bounds) bound = std::isfinite(bound) ? 0.0 : otherwise;
@@ -87,6 +100,7 @@ bool improves_without_end(const Highs& highs) {
   keep_direction(lp.col_upper_, 1.0);
   keep_direction(lp.row_lower_, -kHighsInf);
   keep_direction(lp.row_upper_, kHighsInf);
+  scale_costs(lp);
   const double sign = sign_of_costs(lp);
   Highs direction;
   direction.setOptionValue("output_flag", false);
@@ -182,14 +196,32 @@ bool has_wide_terms(const HighsLp& lp) {
   return greatest > wide * least;
 }
 
-/// Divides costs by a power of two where they are high: HiGHS ends the process when rounding errors of an objective
-/// exceed its tolerance.
-void scale_costs(HighsLp& lp) {
-  constexpr int greatest_exponent = 20;
-  double greatest = 0.0;
-  for (const double cost : lp.col_cost_) greatest = std::max(greatest, std::abs(cost));
-  const int exponent = greatest > 0.0 ? std::ilogb(greatest) - greatest_exponent : 0;
-  for (double& cost : lp.col_cost_) cost = std::ldexp(cost, -std::max(exponent, 0));
+/// Counts continuous columns that go far, such as the water of a lake in m3, in larger units, and rows likewise. Gives
+/// the units, which are powers of two.
+std::vector<double> choose_units(HighsLp& lp) {
+  std::vector<double> units(lp.num_col_, 1.0);
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    if (lp.integrality_[j] != HighsVarType::kContinuous) continue;
+    units[j] = std::exp2(std::max(0, std::ilogb(reach(lp, j, 1.0)) - greatest_exponent));
+    lp.col_cost_[j] *= units[j];
+    lp.col_lower_[j] /= units[j];
+    lp.col_upper_[j] /= units[j];
+  }
+  HighsSparseMatrix& matrix = lp.a_matrix_;
+  matrix.ensureRowwise();
+  for (HighsInt row = 0; row < lp.num_row_; ++row) {
+    double greatest = 1.0;
+    for (HighsInt e = matrix.start_[row]; e < matrix.start_[row + 1]; ++e) {
+      const HighsInt j = matrix.index_[e];
+      matrix.value_[e] *= units[j];
+      if (lp.integrality_[j] == HighsVarType::kContinuous) greatest = std::max(greatest, std::abs(matrix.value_[e]));
+    }
+    const double unit = std::exp2(std::ilogb(greatest));
+    for (HighsInt e = matrix.start_[row]; e < matrix.start_[row + 1]; ++e) matrix.value_[e] /= unit;
+    lp.row_lower_[row] /= unit;
+    lp.row_upper_[row] /= unit;
+  }
+  return units;
 }
 
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
@@ -218,20 +250,23 @@ HighsModelStatus run_with_integers(Highs& highs) {
   if (!smaller) return HighsModelStatus::kInfeasible;
   HighsLp lp = smaller->lp;
   lp.offset_ = 0.0;  // the gap that is left is one of the rest
+  const std::vector<double> units = choose_units(lp);
   scale_costs(lp);
   Highs rest;
   rest.passOptions(highs.getOptions());
   rest.passModel(std::move(lp));
   HighsSolution solution;
   if (const std::vector<double>& start = highs.getSolution().col_value; !start.empty()) {
-    for (const HighsInt column : smaller->columns) solution.col_value.push_back(start[column]);
+    for (std::size_t j = 0; j < units.size(); ++j) solution.col_value.push_back(start[smaller->columns[j]] / units[j]);
     rest.setSolution(solution);
   }
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
   if (!smaller->columns.empty()) status = rest.getLp().isMip() ? choose_integers(rest) : run_highs(rest);
   if (status != HighsModelStatus::kOptimal) return status;
-  solution.col_value = smaller->whole(rest.getSolution().col_value);
+  std::vector<double> values = rest.getSolution().col_value;
+  for (std::size_t j = 0; j < units.size(); ++j) values[j] *= units[j];
+  solution.col_value = smaller->whole(values);
   highs.setSolution(solution);
   return status;
 }

@@ -3,13 +3,16 @@
 //
 //     a_j x_j <= upper - least of the others,   a_j x_j >= lower - greatest of the others
 //
-// which rounds the bounds of an integer, and settles a continuous column once it has only one value left.
+// which rounds the bounds of an integer, settles a continuous column once it has only one value left, and gives
+// bounds to one that lacks them. Where a row binds at one of the two values of an integer alone, its coefficient
+// shrinks until the row just holds at the other: a "big M" becomes as small as it can be.
 // See M. W. P. Savelsbergh, "Preprocessing and Probing Techniques for Mixed Integer Programming Problems", 1994.
 
 #include "engine/lp/smaller_model.hpp"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace zelk {
 namespace {
@@ -24,6 +27,7 @@ struct Limit {
 
   static bool is_infinite(double term) { return std::abs(term) > 1e9; }
   void add(double term) { is_infinite(term) ? ++infinite : sum += term; }
+  void remove(double term) { is_infinite(term) ? --infinite : sum -= term; }
   /// Without one of its terms; `otherwise` where another one is infinite.
   double without(double term, double otherwise) const {
     if (infinite > (is_infinite(term) ? 1 : 0)) return otherwise;
@@ -93,14 +97,44 @@ class Reduction {
       if (!narrow(j, (a > 0.0 ? fewest : most) / a, (a > 0.0 ? most : fewest) / a)) return false;
       if (is_settled(j)) return true;  // the limits of the row are others now: the next pass goes on
     }
+    if (std::isinf(from) || std::isinf(to)) shrink_terms(row);
     return true;
+  }
+
+  /// A row may bind only where a column has the one of its two values, `tight`, and not where it has the other,
+  /// `loose`. Then the term a and the bound b can be such that nothing changes there and the row just holds here, with
+  /// s = 1 for an upper bound, -1 for a lower one, and the greatest value g that the others can give s a x:
+  ///
+  ///     a' tight - b' = a tight - b,   g + s (a' loose - b') = 0
+  void shrink_terms(HighsInt row) {
+    const bool is_upper = std::isinf(lp_.row_lower_[row]);
+    const double s = is_upper ? 1.0 : -1.0;
+    double& bound = is_upper ? lp_.row_upper_[row] : lp_.row_lower_[row];
+    const auto most = [&](HighsInt e) { return is_upper ? greatest(e) : -least(e); };
+    Limit all;
+    for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) all.add(most(e));
+    for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) {
+      const HighsInt j = rows_.index_[e];
+      if (lp_.integrality_[j] != HighsVarType::kInteger || lp_.col_upper_[j] - lp_.col_lower_[j] != 1.0) continue;
+      double& a = rows_.value_[e];
+      const double tight = s * a > 0.0 ? lp_.col_upper_[j] : lp_.col_lower_[j];
+      const double loose = s * a > 0.0 ? lp_.col_lower_[j] : lp_.col_upper_[j];
+      const double others = all.without(most(e), kHighsInf);
+      if (others + s * (a * loose - bound) >= -row_tolerance) continue;
+      const double room = bound - a * tight;
+      all.remove(most(e));
+      a = (s * others - room) / (tight - loose);
+      bound = room + a * tight;
+      all.add(most(e));
+      has_changed_ = true;
+    }
   }
 
   bool narrow(HighsInt j, double from, double to) {
     double& lower = lp_.col_lower_[j];
     double& upper = lp_.col_upper_[j];
     if (from > upper + row_tolerance || to < lower - row_tolerance) return false;
-    const double before = upper - lower;
+    const std::pair before(lower, upper);
     if (lp_.integrality_[j] == HighsVarType::kInteger) {
       lower = std::max(lower, std::ceil(from - row_tolerance));
       upper = std::min(upper, std::floor(to + row_tolerance));
@@ -109,8 +143,11 @@ class Reduction {
       upper = lower;
     } else if (from >= upper - row_noise) {
       lower = upper;
+    } else {
+      if (std::isinf(lower)) lower = from;
+      if (std::isinf(upper)) upper = to;
     }
-    has_changed_ |= upper - lower < before;
+    has_changed_ |= std::pair(lower, upper) != before;
     return true;
   }
 
