@@ -1,5 +1,5 @@
-// Steps have a model each as long as nothing between them is broken. A battery that can do nothing puts them into one
-// model, which has to cost as much.
+// Steps have a model each as long as nothing between them is broken, unless all of them make a small one. A battery
+// that can do nothing puts them into one model, which has to cost as much.
 
 #include <doctest/doctest.h>
 
@@ -23,6 +23,9 @@ MultiCircuit random_grid(unsigned seed, OpfDispatchMode mode) {
   };
   const auto chance = [&](double probability) { return between(0.0, 1.0) < probability; };
   MultiCircuit grid = two_buses(14);
+  while (grid.buses.size() < 12) add_bus(grid, {});  // enough for steps to be worth a model each
+  for (std::size_t t = 1; t < grid.nt; ++t)
+    grid.time_array[t] = grid.time_array[t - 1] + (chance(0.8) ? 3600.0 : 900.0);
   grid.lines[0]->rate().fill(between(60.0, 150.0));
   const auto load = add_load(grid, {.bus = grid.buses[1], .Cost = 300.0});
   for (std::size_t t = 0; t < grid.nt; ++t) load->P.set(t, (t < 7 ? 80.0 : 140.0) * between(0.95, 1.0));

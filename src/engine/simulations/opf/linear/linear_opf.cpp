@@ -234,10 +234,10 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   const std::uint64_t t = part.group[place];
   const std::string at_step = std::format("t={} ", i);
   timing.start_part();
-  NumericalCircuit nc = compiler.compile(part.remarks, t);
+  NumericalCircuit nc = compiler.compile(part.log, t);
   switch_off_at_dead_buses(nc);
   keep_one_reference(nc);
-  report_left_out_by_linear_opf(nc, options, part.remarks);
+  report_left_out_by_linear_opf(nc, options, part.log);
   timing.print(at_step + "compile_s");
   if (!stored) stored = stored_in(nc);
   model.Sbase = nc.Sbase;
@@ -253,7 +253,7 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
                .model = model.model,
                .vars = model.vars,
                .objective = hourly_cost,
-               .log = part.remarks};
+               .log = part.log};
   add_voltages(step);
   add_loads(step);
   add_shunts(step);
@@ -314,7 +314,7 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
   if (!result.optimal) {
     for (const std::uint64_t t : steps) results.clear_step(t);  // which alone may have had a plan
     log.add_error("The problem does not have an optimal solution", first_step, result.status_name);
-    if (result.status == LpStatus::INFEASIBLE) explain_infeasibility(model.model, grid, steps, log);
+    if (result.status == LpStatus::INFEASIBLE && !part.is_trial) explain_infeasibility(model.model, grid, steps, log);
     return true;
   }
   log.add_info("Objective function", first_step + " (cost / Sbase)", std::format("{:f}", result.objective));

@@ -24,9 +24,9 @@ struct OpfPart {
   std::span<const std::uint64_t> group;
   std::size_t begin;
   std::size_t end;
+  bool is_trial = false;  // without a plan for all its steps it is solved again, apart
   bool is_solved = false;
-  Logger remarks = {};                   // on its steps
-  Logger log = {};                       // of its solution
+  Logger log = {};
   std::vector<Overload> overloads = {};  // after contingencies
 
   std::span<const std::uint64_t> steps() const { return group.subspan(begin, end - begin); }

@@ -6,10 +6,13 @@
 // falls into a model for each step. What these find costs no more than any plan for all, so that it is the cheapest one
 // if it keeps these rows. Steps between which it doesn't are solved as one, until all do.
 //
+// Small groups are solved as one at once, and apart only where that finds no plan: some steps may have one.
+//
 // Usual terms: relaxation, lazy constraints.
 
 #include "engine/simulations/opf/linear/solve_groups.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <format>
 #include <stdexcept>
@@ -34,10 +37,9 @@ void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> 
 }
 
 /// Solves the parts that aren't solved yet. Those `in_sequence` hand on what stores hold; otherwise the threads share
-/// them, and it returns false at the first step that a store ties to others. `remarks` gets what there is to say of the
-/// steps, whatever their solution.
+/// them, and it returns false at the first step that a store ties to others.
 bool solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std::vector<OpfPart>& parts,
-                 bool in_sequence, int n_threads, StepLogs& remarks, OptimalPowerFlowResults& results) {
+                 bool in_sequence, int n_threads, OptimalPowerFlowResults& results) {
   std::vector<OpfPart*> open;
   for (OpfPart& part : parts) {
     if (!part.is_solved) open.push_back(&part);
@@ -54,7 +56,6 @@ bool solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std:
       throw;
     }
     if (part.is_solved) {
-      remarks.add(i, std::move(part.remarks));
       progress.tick();
     } else {
       is_tied = true;
@@ -76,7 +77,21 @@ bool solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std:
   return !is_tied;
 }
 
-/// Joins neighbours whose plans don't agree, so that they are solved as one. Returns whether there are any.
+void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts) {
+  for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
+}
+
+/// Whether one model for all steps takes no longer than one for each, even if nothing ties them. With integers that
+/// ends a hundred times earlier. A dispatch without ramps has nothing to lose apart, where threads share its steps.
+bool is_small(const LinearOpfStudy& study, std::size_t steps) {
+  const OptimalPowerFlowOptions& options = study.options;
+  const bool has_ramps_alone = options.dispatch_mode == OpfDispatchMode::Normal && options.ramp_constraints;
+  const std::size_t most = has_ramps_alone ? 20000 : 200;
+  return steps * (study.grid.buses.size() + study.grid.generators.size()) <= most;
+}
+
+/// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were
+/// tried as one in vain. Returns whether there is anything left to solve.
 ///
 /// As that may move the quarrel to the next step, they take as many steps along on both sides. Where that fills half of
 /// their group they take all of it, or a model nearly as large would be solved before it.
@@ -98,27 +113,23 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     if (k == first) continue;
     const std::size_t begin = parts[first - 1].begin;
     const std::size_t end = parts[k - 1].end;
-    const std::size_t reach = end - begin;
+    const std::size_t length = end - begin;
+    const std::size_t reach = 6 * length < parts[first].group.size() ? length : parts[first].group.size();
     for (std::size_t i = first; follows(i) && parts[i].begin + reach > begin; --i) is_tied[i] = true;
     for (std::size_t i = first; follows(i) && parts[i].begin < end + reach; ++i) is_tied[i] = true;
-  }
-  for (std::size_t k = 0; k < parts.size(); ++k) {
-    const std::size_t first = k;
-    while (k < parts.size() && is_tied[k]) ++k;
-    if (k == first || 2 * (parts[k - 1].end - parts[first - 1].begin) < parts[first].group.size()) continue;
-    for (std::size_t i = first; follows(i); --i) is_tied[i] = true;
-    for (std::size_t i = first; follows(i); ++i) is_tied[i] = true;
   }
   std::vector<OpfPart> joined;
   for (std::size_t k = 0; k < parts.size(); ++k) {
     if (is_tied[k]) {
       joined.back() = {.group = parts[k].group, .begin = joined.back().begin, .end = parts[k].end};
+    } else if (parts[k].is_trial && !results.converged[parts[k].steps().front()]) {
+      add_steps(parts[k].group, joined);
     } else {
       joined.push_back(std::move(parts[k]));
     }
   }
   parts = std::move(joined);
-  return parts.size() < is_tied.size();
+  return !std::ranges::all_of(parts, &OpfPart::is_solved);
 }
 
 }  // namespace
@@ -128,21 +139,24 @@ std::vector<OpfPart> solve_groups(const LinearOpfStudy& study, const std::vector
                                   OptimalPowerFlowResults& results) {
   std::vector<OpfPart> parts;
   for (const auto& group : groups) {
-    for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
+    if (group.size() > 1 && is_small(study, group.size())) {
+      parts.push_back({.group = group, .begin = 0, .end = group.size(), .is_trial = true});
+    } else {
+      add_steps(group, parts);
+    }
   }
-  before.merge(study.contingencies.log());
-  StepLogs remarks(std::move(before));
-  const bool is_apart = parts.size() > 1 && solve_parts(study, compiler, parts, false, n_threads, remarks, results);
+  const bool has_one_step = parts.size() == 1 && !parts[0].is_trial;
+  const bool is_apart = !has_one_step && solve_parts(study, compiler, parts, false, n_threads, results);
   while (is_apart && join_parts(study, results, parts)) {
-    StepLogs known{Logger()};  // the same steps have said it alone
-    solve_parts(study, compiler, parts, false, n_threads, known, results);
+    solve_parts(study, compiler, parts, false, n_threads, results);
   }
   if (!is_apart) {
     parts.clear();
     for (const auto& group : groups) parts.push_back({.group = group, .begin = 0, .end = group.size()});
-    solve_parts(study, compiler, parts, true, n_threads, remarks, results);
+    solve_parts(study, compiler, parts, true, n_threads, results);
   }
-  StepLogs logs(remarks.finish());
+  before.merge(study.contingencies.log());
+  StepLogs logs(std::move(before));
   for (std::size_t i = 0; i < parts.size(); ++i) logs.add(i, std::move(parts[i].log));
   results.logger = logs.finish();
   return parts;
