@@ -24,13 +24,12 @@ MultiCircuit random_grid(unsigned seed, OpfDispatchMode mode) {
   const auto chance = [&](double probability) { return between(0.0, 1.0) < probability; };
   MultiCircuit grid = two_buses(14);
   while (grid.buses.size() < 12) add_bus(grid, {});  // enough for steps to be worth a model each
-  for (std::size_t t = 1; t < grid.nt; ++t)
-    grid.time_array[t] = grid.time_array[t - 1] + (chance(0.8) ? 3600.0 : 900.0);
   grid.lines[0]->rate().fill(between(60.0, 150.0));
   const auto load = add_load(grid, {.bus = grid.buses[1], .Cost = 300.0});
   for (std::size_t t = 0; t < grid.nt; ++t) load->P.set(t, (t < 7 ? 80.0 : 140.0) * between(0.95, 1.0));
   const double ramp = between(0.1, 1.2);
   const bool is_committed = mode == OpfDispatchMode::UnitCommitment;
+  if (!is_committed) grid.time_array.tail(5) -= 2700.0;  // a step of a quarter-hour
   for (std::size_t i = 0; i < 5; ++i) {
     const double Pmax = between(20.0, 70.0);
     const auto unit = add_generator(grid, {.bus = grid.buses[i % 2],
