@@ -81,20 +81,21 @@ void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts
   for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
 }
 
-/// Whether one model for all steps takes no longer than one for each, even if nothing ties them. With integers that
-/// ends a hundred times earlier. A dispatch without ramps has nothing to lose apart, where threads share its steps.
+/// Whether one model for all steps takes hardly longer than one for each even if nothing ties them, as measured on
+/// grids of 2 to 1,000 buses. With integers that ends far earlier. A dispatch without ramps is never tied, and threads
+/// share it.
 bool is_small(const LinearOpfStudy& study, std::size_t steps) {
   const OptimalPowerFlowOptions& options = study.options;
   const bool has_ramps_alone = options.dispatch_mode == OpfDispatchMode::Normal && options.ramp_constraints;
-  const std::size_t most = has_ramps_alone ? 20000 : 200;
+  const std::size_t most = has_ramps_alone ? 20000 : 300;  // buses and units, counted at each step
   return steps * (study.grid.buses.size() + study.grid.generators.size()) <= most;
 }
 
-/// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were
-/// tried as one in vain. Returns whether there is anything left to solve.
+/// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
+/// one in vain. Returns whether there is anything left to solve.
 ///
-/// As that may move the quarrel to the next step, they take as many steps along on both sides. Where that fills half of
-/// their group they take all of it, or a model nearly as large would be solved before it.
+/// As that may move the quarrel to the next step, they take as many steps along on both sides. Where that may fill half
+/// of their group they take all of it, or a model nearly as large would be solved before it.
 bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::vector<OpfPart>& parts) {
   const auto follows = [&](std::size_t k) {  // whether there are plans of the same group for part k and the one before
     if (k == parts.size() || parts[k].begin == 0) return false;
