@@ -200,6 +200,7 @@ struct PartModel {
   LinearOpfVars vars;
   ContingencyLimits contingencies;
   double Sbase = 1.0;
+  bool may_look_back = false;  // some step
 
   /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
@@ -267,6 +268,7 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   model.objective.addExp(hourly_cost, step.hours);
   if (options.zonal_grouping == ZonalGrouping::NoGrouping) model.contingencies.add_step(step);
   timing.print(at_step + "physics_s", false, model.model);
+  model.may_look_back |= step.may_look_back;
   return step.is_tied;
 }
 
@@ -302,6 +304,7 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
     check_interrupt();
     const bool is_tied = add_step(model, study, part, i, compiler, stored, timing);
     if (only_untied && is_tied) return false;
+    if (part.is_trial && !model.may_look_back) return true;  // the first step tells
   }
   count_starts(model.vars.gen_vars, model.model);
   timing.print("formulation_total_s", true, model.model);

@@ -24,7 +24,7 @@ struct OpfPart {
   std::span<const std::uint64_t> group;
   std::size_t begin;
   std::size_t end;
-  bool is_trial = false;  // without a plan for all its steps it is solved again, apart
+  bool is_trial = false;  // its steps are solved apart where nothing ties them, or they have no plan together
   bool is_solved = false;
   Logger log = {};
   std::vector<Overload> overloads = {};  // after contingencies

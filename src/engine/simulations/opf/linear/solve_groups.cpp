@@ -6,7 +6,8 @@
 // falls into a model for each step. What these find costs no more than any plan for all, so that it is the cheapest one
 // if it keeps these rows. Steps between which it doesn't are solved as one, until all do.
 //
-// Small groups are solved as one at once, and apart only where that finds no plan: some steps may have one.
+// Small groups are solved as one at once, and apart only where nothing can tie their steps, or where that finds no
+// plan: some steps may have one.
 //
 // Usual terms: relaxation, lazy constraints.
 
@@ -81,9 +82,8 @@ void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts
   for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
 }
 
-/// Whether one model for all steps takes hardly longer than one for each even if nothing ties them, as measured on
-/// grids of 2 to 1,000 buses. With integers that ends far earlier. A dispatch without ramps is never tied, and threads
-/// share it.
+/// Whether one model for steps that may be tied takes hardly longer than one for each, as measured on grids of 2 to
+/// 1,000 buses. With integers that ends far earlier.
 bool is_small(const LinearOpfStudy& study, std::size_t steps) {
   const OptimalPowerFlowOptions& options = study.options;
   const bool has_ramps_alone = options.dispatch_mode == OpfDispatchMode::Normal && options.ramp_constraints;
