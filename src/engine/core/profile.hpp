@@ -24,8 +24,7 @@ class Profile {
  public:
   using Map = typename SparseArray<T>::Map;
 
-  Profile() : Profile(0, T{}) {}
-  /// Refuses a length that no vector can have.
+  /// Refuses a length that no vector can have. There is no empty one: a device that forgets a series would read zeros.
   Profile(std::size_t n, T default_value, bool is_sparse = true)
       : default_value_(std::move(default_value)), size_(n), is_sparse_(is_sparse) {
     if (n > std::vector<T>().max_size()) {
