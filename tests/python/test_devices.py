@@ -1,3 +1,4 @@
+import inspect
 import re
 from functools import partial
 
@@ -22,28 +23,17 @@ INVISIBLE = {
     pz.Vsc: re.compile("overload_cost|control._(droop_)?val_(min|max)"),
     pz.ControllableShunt: re.compile("._per_step"),
 }
-CLASSES = [
-    pz.Bus,
-    pz.Line,
-    pz.DcLine,
-    pz.HvdcLine,
-    pz.SeriesReactance,
-    pz.Switch,
-    pz.Transformer2W,
-    pz.Winding,
-    pz.Transformer3W,
-    pz.Upfc,
-    pz.Vsc,
-    pz.Generator,
-    pz.Battery,
-    pz.Load,
-    pz.StaticGenerator,
-    pz.ExternalGrid,
-    pz.CurrentInjection,
-    pz.Shunt,
-    pz.ControllableShunt,
-    pz.FluidNode,
-]
+
+
+def is_a_kind(cls):
+    """Whether it is equipment that the number of time steps is enough to make. Bases need more."""
+    try:
+        return issubclass(cls, pz.PhysicalDevice) and bool(cls(nt=2))
+    except TypeError:
+        return False
+
+
+CLASSES = [value for value in vars(pz).values() if inspect.isclass(value) and is_a_kind(value)]
 
 
 @pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
