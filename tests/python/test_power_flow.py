@@ -50,6 +50,13 @@ def test_results_go_on_from_the_log_they_are_given_and_leave_it_alone():
     assert "Error" not in pz.multi_island_pf(feeder(3)).logger.to_dict()
 
 
+@pytest.mark.parametrize("name", [name for name in pz.SolverType.__members__ if name != "NoSolver"])
+def test_the_help_knows_which_solvers_there_are(name):
+    options = pz.PowerFlowOptions(solver_type=pz.SolverType.__members__[name], retry_with_other_methods=False)
+    is_supported = f"  {name} : Not supported." not in pz.SolverType.__doc__
+    assert pz.multi_island_pf(feeder(1), options).converged == is_supported
+
+
 def test_options_are_settings_by_keyword_and_by_property():
     options = pz.PowerFlowOptions(solver_type=pz.SolverType.DC, tolerance=1)
     assert options.tolerance == 1.0

@@ -145,11 +145,11 @@ TEST_CASE("the first step factor and the iteration limit are the caller's") {
 TEST_CASE("a method that is not supported leaves the grid to the others") {
   MultiCircuit grid = feeder();
   add_load(grid, {.bus = grid.buses[1], .P = 50.0});
-  const auto results = run(grid, with(SolverType::IWAMOTO, true));
+  const auto results = run(grid, with(SolverType::NoSolver, true));
   CHECK(results.converged);
   REQUIRE(results.reports[0].attempts.size() == 1);
   CHECK(results.reports[0].attempts[0].method == SolverType::NR);
-  CHECK_FALSE(run(grid, with(SolverType::IWAMOTO)).converged);
+  CHECK_FALSE(run(grid, with(SolverType::NoSolver)).converged);
 }
 
 TEST_CASE("a method without converters solves no grid that has them") {
