@@ -60,6 +60,10 @@ Assets::Assets(std::size_t nt) : nt(nt), time_array(nt) {
   for (std::size_t t = 0; t < nt; ++t) time_array[t] = static_cast<double>(t) * hour;
 }
 
+Assets::Assets(const Assets&) = default;
+Assets::Assets(Assets&&) = default;
+Assets& Assets::operator=(const Assets&) = default;
+Assets& Assets::operator=(Assets&&) = default;
 Assets::~Assets() { release_devices(*this); }
 
 void Assets::print_stats() const {

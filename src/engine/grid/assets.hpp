@@ -26,10 +26,10 @@ class Assets {
 #include "engine/grid/device_kinds.def"
 
   explicit Assets(std::size_t nt);
-  Assets(const Assets&) = default;
-  Assets(Assets&&) = default;
-  Assets& operator=(const Assets&) = default;
-  Assets& operator=(Assets&&) = default;
+  Assets(const Assets&);
+  Assets(Assets&&);
+  Assets& operator=(const Assets&);
+  Assets& operator=(Assets&&);
   virtual ~Assets();
 
   /// Writes how many devices of each kind there are to the standard output.

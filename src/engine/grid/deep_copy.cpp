@@ -54,14 +54,14 @@ class Clones {
 
  private:
   template <typename T>
-  using ByIdtag = phmap::flat_hash_map<std::string_view, std::shared_ptr<T>>;
+  struct ByIdtag : phmap::flat_hash_map<std::string_view, std::shared_ptr<EditableDevice>> {};
 
   template <typename T>
   std::shared_ptr<T> find(const std::shared_ptr<T>& device) const {
     if (!device) return nullptr;
     const auto& clones = std::get<ByIdtag<T>>(clones_);
     const auto clone = clones.find(device->idtag);
-    return clone == clones.end() ? nullptr : clone->second;
+    return clone == clones.end() ? nullptr : std::static_pointer_cast<T>(clone->second);
   }
 
   std::tuple<ByIdtag<Area>, ByIdtag<Zone>, ByIdtag<Country>, ByIdtag<Substation>, ByIdtag<VoltageLevel>,

@@ -34,7 +34,7 @@ class AssetsLookup {
   /// Of several devices with one idtag, references find the first.
   template <typename T>
   void register_device(const std::shared_ptr<T>& device, Logger& logger) {
-    if (!devices_of(std::type_identity<T>()).emplace(device->idtag, device).second) {
+    if (!devices_of(std::type_identity<T>()).emplace(device->idtag, std::shared_ptr<EditableDevice>(device)).second) {
       logger.add_error("UUID existing already", device->name, device->idtag);
     }
   }
@@ -49,7 +49,7 @@ class AssetsLookup {
     } else {
       const auto& devices = devices_of(std::type_identity<T>());
       const auto found = devices.find(idtag);
-      return found == devices.end() ? nullptr : found->second;
+      return found == devices.end() ? nullptr : std::static_pointer_cast<T>(found->second);
     }
   }
 
@@ -63,9 +63,8 @@ class AssetsLookup {
   }
 
  private:
-  // The keys are the idtags of the devices themselves.
-  template <typename T>
-  using ByIdtag = phmap::flat_hash_map<std::string_view, std::shared_ptr<T>>;
+  // The keys are the idtags of the devices themselves. One type for all kinds is compiled once.
+  using ByIdtag = phmap::flat_hash_map<std::string_view, std::shared_ptr<EditableDevice>>;
 
 #define KIND(list, Class, singular, words) \
   auto& devices_of(this auto& self, std::type_identity<Class>) { return self.list; }
@@ -78,7 +77,7 @@ class AssetsLookup {
     return device;
   }
 
-#define KIND(list, Class, singular, words) ByIdtag<Class> list;
+#define KIND(list, Class, singular, words) ByIdtag list;
 #include "engine/grid/device_kinds.def"
 };
 
