@@ -12,7 +12,7 @@ namespace zelk {
 
 /// The member of a record that a column of its file fills.
 template <typename Record>
-using Field = std::variant<std::int32_t Record::*, double Record::*, std::string Record::*>;
+using Entry = std::variant<std::int32_t Record::*, double Record::*, std::string Record::*>;
 
 /// The bytes of a file; nothing when it cannot be read.
 std::optional<std::string> read_text_file(const std::string& file_name);

@@ -13,14 +13,14 @@ struct Columns;
 template <>
 struct Columns<MatpowerArea> {
   using R = MatpowerArea;
-  static constexpr Field<R> fields[] = {&R::area, &R::price_ref_bus};
+  static constexpr Entry<R> fields[] = {&R::area, &R::price_ref_bus};
   static constexpr std::size_t widths[] = {1, 2};
 };
 
 template <>
 struct Columns<MatpowerBus> {
   using R = MatpowerBus;
-  static constexpr Field<R> fields[] = {&R::bus_i, &R::type,  &R::Pd,    &R::Qd,      &R::Gs,      &R::Bs,
+  static constexpr Entry<R> fields[] = {&R::bus_i, &R::type,  &R::Pd,    &R::Qd,      &R::Gs,      &R::Bs,
                                         &R::area,  &R::Vm,    &R::Va,    &R::baseKV,  &R::zone,    &R::Vmax,
                                         &R::Vmin,  &R::lam_p, &R::lam_q, &R::mu_vmax, &R::mu_vmin, &R::xpos,
                                         &R::ypos,  &R::ext19, &R::ext20, &R::ext21};
@@ -30,7 +30,7 @@ struct Columns<MatpowerBus> {
 template <>
 struct Columns<MatpowerGenerator> {
   using R = MatpowerGenerator;
-  static constexpr Field<R> fields[] = {
+  static constexpr Entry<R> fields[] = {
       &R::bus,     &R::Pg,     &R::Qg,  &R::Qmax,    &R::Qmin,    &R::Vg,      &R::mBase,   &R::status,   &R::Pmax,
       &R::Pmin,    &R::Pc1,    &R::Pc2, &R::Qc1min,  &R::Qc1max,  &R::Qc2min,  &R::Qc2max,  &R::ramp_agc, &R::ramp_10,
       &R::ramp_30, &R::ramp_q, &R::apf, &R::mu_pmax, &R::mu_pmin, &R::mu_qmax, &R::mu_qmin, &R::ext25,    &R::ext26};
@@ -40,7 +40,7 @@ struct Columns<MatpowerGenerator> {
 template <>
 struct Columns<MatpowerBranch> {
   using R = MatpowerBranch;
-  static constexpr Field<R> fields[] = {&R::f_bus,
+  static constexpr Entry<R> fields[] = {&R::f_bus,
                                         &R::t_bus,
                                         &R::r,
                                         &R::x,
@@ -83,7 +83,7 @@ struct Columns<MatpowerBranch> {
 template <>
 struct Columns<MatpowerDcBus> {
   using R = MatpowerDcBus;
-  static constexpr Field<R> fields[] = {&R::busdc_i,  &R::grid,   &R::Pdc,    &R::Vdc,
+  static constexpr Entry<R> fields[] = {&R::busdc_i,  &R::grid,   &R::Pdc,    &R::Vdc,
                                         &R::basekVdc, &R::Vdcmax, &R::Vdcmin, &R::Cdc};
   static constexpr std::size_t widths[] = {8};
 };
@@ -91,7 +91,7 @@ struct Columns<MatpowerDcBus> {
 template <>
 struct Columns<MatpowerConverter> {
   using R = MatpowerConverter;
-  static constexpr Field<R> fields[] = {
+  static constexpr Entry<R> fields[] = {
       &R::busdc_i, &R::busac_i, &R::type_dc, &R::type_ac,     &R::P_g,      &R::Q_g,   &R::islcc,
       &R::Vtar,    &R::rtf,     &R::xtf,     &R::transformer, &R::tm,       &R::bf,    &R::filter,
       &R::rc,      &R::xc,      &R::reactor, &R::basekVac,    &R::Vmmax,    &R::Vmmin, &R::Imax,
@@ -103,7 +103,7 @@ struct Columns<MatpowerConverter> {
 template <>
 struct Columns<MatpowerDcBranch> {
   using R = MatpowerDcBranch;
-  static constexpr Field<R> fields[] = {&R::fbusdc, &R::tbusdc, &R::r,     &R::l,     &R::c,
+  static constexpr Entry<R> fields[] = {&R::fbusdc, &R::tbusdc, &R::r,     &R::l,     &R::c,
                                         &R::rateA,  &R::rateB,  &R::rateC, &R::status};
   static constexpr std::size_t widths[] = {9};
 };

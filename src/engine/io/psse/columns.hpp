@@ -13,7 +13,7 @@ namespace zelk {
 
 template <typename Record>
 struct Column {
-  Field<Record> field;
+  Entry<Record> field;
   int first_version = 29;
   int last_version = 36;
 };
@@ -21,7 +21,7 @@ struct Column {
 /// What the format puts into a field that is left out.
 template <typename Record>
 struct FormatDefault {
-  Field<Record> field;
+  Entry<Record> field;
   std::string_view name;
   std::string_view value;
 };
