@@ -148,8 +148,7 @@ class Curtailment {
   /// Sequential linear programming from the first dispatch. Where that is safe, what was too much is given back.
   void descend() {
     constexpr double fair_share = 0.1;
-    constexpr double worthwhile =
-        0.01;  // share of the merit. One hour in 300 is only safe as freeing a branch always is
+    constexpr double worthwhile = 0.01;  // share of the merit. To free a branch always is, or some hours stay unsafe
     Fleet fleet = fleet_;
     if (is_solved()) {
       fleet.lowest = arma::min(fleet.initial, best_->p);
