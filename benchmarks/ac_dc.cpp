@@ -4,6 +4,7 @@
 
 #include "common.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -20,7 +21,7 @@ MultiCircuit grid_with_transformers(int transformers, bool regulate) {
   MultiCircuit grid = meshed_grid(buses);
   for (int i = 0; i < transformers; ++i) {
     const auto beside = grid.buses[i * buses / transformers + 5];
-    const auto behind = add_bus(grid, {.name = std::format("Behind {}", i)});
+    const auto behind = add_bus(grid, {.name = zelk::format("Behind {}", i)});
     const auto transformer = add_transformer(grid, {.bus_from = beside, .bus_to = behind, .r = 0.002, .x = 0.1});
     add_load(grid, {.bus = behind, .P = 5.0, .Q = 2.0});
     if (!regulate) continue;
@@ -35,7 +36,7 @@ void add_converters(MultiCircuit& grid, int converters) {
   using enum ConverterControlType;
   std::shared_ptr<Bus> last;
   for (int i = 0; i < converters; ++i) {
-    const auto bus = add_bus(grid, {.name = std::format("DC {}", i), .is_dc = true});
+    const auto bus = add_bus(grid, {.name = zelk::format("DC {}", i), .is_dc = true});
     if (last) add(grid, grid.dc_lines, DcLineArgs{.bus_from = last, .bus_to = bus, .r = 0.01});
     add(grid, grid.vscs,
         VscArgs{.bus_from = bus,
@@ -54,8 +55,8 @@ double solve(const char* name, const MultiCircuit& grid) {
   const NumericalCircuit nc = compile(grid, logger);
   const double time = middle_time([&] { (void)multi_island_pf_nc(nc, {}); });
   const auto results = multi_island_pf_nc(nc, {});
-  std::cout << std::format("{:32}{:8.2f} ms, {} iterations, converged: {}\n", name, time,
-                           results.reports.front().attempts.back().iterations, results.converged);
+  std::cout << zelk::format("{:32}{:8.2f} ms, {} iterations, converged: {}\n", name, time,
+                            results.reports.front().attempts.back().iterations, results.converged);
   return time;
 }
 
@@ -68,5 +69,5 @@ int main() {
   const double regulated = solve("50 that regulate", grid);
   add_converters(grid, 10);
   const double all = solve("and 10 converters", grid);
-  std::cout << std::format("{:.1f} and {:.1f} times the time without\n", regulated / plain, all / plain);
+  std::cout << zelk::format("{:.1f} and {:.1f} times the time without\n", regulated / plain, all / plain);
 }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <iostream>
 #include <numbers>
 #include <random>
 #include <utility>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/clearing/heuristic.hpp"
 
 using namespace zelk::clearing;
@@ -95,14 +95,14 @@ int main() {
   HeuristicOptions options{.max_iter = 1};
   const HeuristicResult first = runHeuristic(input, options);
   const double solver = first.best_result.t_milp_s + first.best_result.t_lp_s;
-  std::cout << std::format("one clearing: {:.2f} s, {:.0f} % of it in the solver, {} losers\n", first.t_total_s,
-                           100.0 * solver / first.t_total_s, first.best_result.n_losers);
+  std::cout << zelk::format("one clearing: {:.2f} s, {:.0f} % of it in the solver, {} losers\n", first.t_total_s,
+                            100.0 * solver / first.t_total_s, first.best_result.n_losers);
 
   options = {.batch = 8, .n_threads = 8};
   const HeuristicResult search = runHeuristic(input, options);
-  std::cout << std::format("search on 8 threads: {:.2f} s, {} clearings in the time of {:.1f}, {} losers\n",
-                           search.t_total_s, search.iterations.size(), search.t_total_s / first.t_total_s,
-                           search.best_result.n_losers);
-  std::cout << std::format("it costs {:.4f} % of the welfare\n",
-                           100.0 * (1.0 - search.best_result.welfare / first.best_result.welfare));
+  std::cout << zelk::format("search on 8 threads: {:.2f} s, {} clearings in the time of {:.1f}, {} losers\n",
+                            search.t_total_s, search.iterations.size(), search.t_total_s / first.t_total_s,
+                            search.best_result.n_losers);
+  std::cout << zelk::format("it costs {:.4f} % of the welfare\n",
+                            100.0 * (1.0 - search.best_result.welfare / first.best_result.welfare));
 }

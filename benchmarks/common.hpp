@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
-#include <format>
 #include <vector>
 
 #include "../tests/grids.hpp"
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -26,7 +26,7 @@ double middle_time(F&& f) {
 /// Two lines and a load at every bus, a generator at every tenth.
 inline MultiCircuit meshed_grid(int buses, std::size_t steps = 1) {
   MultiCircuit grid = test::empty_grid(steps);
-  for (int i = 0; i < buses; ++i) test::add_bus(grid, {.name = std::format("Bus {}", i), .is_slack = i == 0});
+  for (int i = 0; i < buses; ++i) test::add_bus(grid, {.name = zelk::format("Bus {}", i), .is_slack = i == 0});
   for (int i = 0; i < buses; ++i) {
     for (const int next : {(i + 1) % buses, (i + 2 + i * 7 % 19) % buses}) {
       test::add_line(grid, {.bus_from = grid.buses[i], .bus_to = grid.buses[next], .r = 0.001, .x = 0.01});

@@ -2,11 +2,11 @@
 // size and pattern of its power-flow Jacobian. The second run adds 5,000 buses that nothing connects.
 
 #include <chrono>
-#include <format>
 #include <iostream>
 
 #include "../tests/grids.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "utils/memory.hpp"
 #include "utils/sparse_lu.hpp"
 
@@ -21,10 +21,10 @@ constexpr int live_buses = 10'000;
 MultiCircuit meshed_grid(int dead_buses) {
   MultiCircuit grid = test::empty_grid();
   for (int i = 0; i < live_buses + dead_buses; ++i) {
-    test::add_bus(grid, {.name = std::format("Bus {}", i), .Vnom = 220.0, .is_slack = i == 0});
+    test::add_bus(grid, {.name = zelk::format("Bus {}", i), .Vnom = 220.0, .is_slack = i == 0});
   }
   const auto join = [&](int from, int to) {
-    test::add_line(grid, {.name = std::format("Line {} {}", from, to),
+    test::add_line(grid, {.name = zelk::format("Line {} {}", from, to),
                           .bus_from = grid.buses[from],
                           .bus_to = grid.buses[to],
                           .r = 0.001,
@@ -34,8 +34,8 @@ MultiCircuit meshed_grid(int dead_buses) {
   for (int i = 0; i < live_buses; ++i) {
     join(i, (i + 1) % live_buses);
     if (i % 2 == 0) join(i, (i + 2 + i * 7 % 19) % live_buses);
-    test::add_load(grid, {.bus = grid.buses[i], .name = std::format("Load {}", i), .P = 1.0, .Q = 0.2});
-    if (i % 10 == 0) test::add_generator(grid, {.bus = grid.buses[i], .name = std::format("Unit {}", i), .P = 10.0});
+    test::add_load(grid, {.bus = grid.buses[i], .name = zelk::format("Load {}", i), .P = 1.0, .Q = 0.2});
+    if (i % 10 == 0) test::add_generator(grid, {.bus = grid.buses[i], .name = zelk::format("Unit {}", i), .P = 10.0});
   }
   return grid;
 }
@@ -122,7 +122,7 @@ void measure(int dead_buses) {
       best = {times.compilation, times.islands, times.admittances, best.solve};
     best.solve = std::min(best.solve, times.solve);
   }
-  std::cout << std::format(
+  std::cout << zelk::format(
       "{} buses, {} branches: compile {:.1f} ms, islands {:.1f} ms, Ybus {:.1f} ms, together {:.1f} times one solve of "
       "{:.1f} ms\n",
       grid.buses.size(), grid.lines.size(), best.compilation, best.islands, best.admittances,

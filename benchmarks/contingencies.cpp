@@ -5,10 +5,10 @@
 #include <sys/resource.h>
 
 #include <chrono>
-#include <format>
 #include <iostream>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/device_info.hpp"
@@ -77,8 +77,8 @@ int main(int argc, char** argv) {
   options.contingency_method = ContingencyMethod::PTDF;
   fail_branches(grid, grid.get_branch_number());
   const double linear = seconds([&] { (void)run_contingencies(grid, options, threads, {{0}}); });
-  std::cout << std::format("\n{} linear outages on {} threads: {:.2f} s, {:.0f} MB at most\n",
-                           grid.contingency_groups.size(), threads, linear, peak_megabytes());
+  std::cout << zelk::format("\n{} linear outages on {} threads: {:.2f} s, {:.0f} MB at most\n",
+                            grid.contingency_groups.size(), threads, linear, peak_megabytes());
 
   options.contingency_method = ContingencyMethod::PowerFlow;
   options.pf_options.solver_type = SolverType::NR;
@@ -88,14 +88,14 @@ int main(int argc, char** argv) {
   const double first = seconds([&] { (void)multi_island_pf_nc(nc, options.pf_options); });
   const double one = seconds([&] { (void)run_contingencies(grid, options, 1, {{0}}); }) / some;
   const double all = seconds([&] { (void)run_contingencies(grid, options, threads, {{0}}); }) / some;
-  std::cout << std::format("\na first power flow {:.1f} ms, one of an outage {:.1f} ms ({:.2f} times)\n", 1e3 * first,
-                           1e3 * one, one / first)
-            << std::format("{} threads do {:.1f} times the work of one\n", threads, one / all);
+  std::cout << zelk::format("\na first power flow {:.1f} ms, one of an outage {:.1f} ms ({:.2f} times)\n", 1e3 * first,
+                            1e3 * one, one / first)
+            << zelk::format("{} threads do {:.1f} times the work of one\n", threads, one / all);
 
   rate_closely(grid, multi_island_pf_nc(nc, options.pf_options).Sf);
   options.detailed_massive_report = true;
   const double judged = seconds([&] { (void)run_contingencies(grid, options, 1, {{0}}); });
   options.use_srap = true;
   const double relieved = seconds([&] { (void)run_contingencies(grid, options, 1, {{0}}); });
-  std::cout << std::format("\nwith remedial actions the study takes {:.2f} times as long\n", relieved / judged);
+  std::cout << zelk::format("\nwith remedial actions the study takes {:.2f} times as long\n", relieved / judged);
 }

@@ -2,9 +2,9 @@
 // then adds and deletes on a long list. Target of a copy: a third of a second.
 
 #include <chrono>
-#include <format>
 #include <iostream>
 
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/multi_circuit.hpp"
 
@@ -17,7 +17,7 @@ void measure(const char* what, Work work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-  std::cout << std::format("{:<60}{:>10.2f} ms\n", what, time.count());
+  std::cout << zelk::format("{:<60}{:>10.2f} ms\n", what, time.count());
 }
 
 MultiCircuit make_grid(std::size_t buses) {

@@ -5,6 +5,7 @@
 
 #include "common.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/investments/investments_evaluation.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -16,7 +17,7 @@ int main() {
   keep_freed_memory();  // as the Python module does when it is loaded
   MultiCircuit grid = meshed_grid(1000);
   for (int i = 0; i < 20; ++i) {
-    const auto group = test::add(grid.investment_groups, std::format("Group {}", i));
+    const auto group = test::add(grid.investment_groups, zelk::format("Group {}", i));
     test::add(grid.investments,
               InvestmentArgs{.device_idtag = grid.lines[i * 50]->idtag, .status = false, .group = group});
   }
@@ -34,8 +35,8 @@ int main() {
   };
   const double power_flows = solve(1);
   const double scores = score(1);
-  std::cout << std::format("a power flow   {:8.2f} ms, on 8 threads {:.1f} times as fast\n", power_flows / combinations,
-                           power_flows / solve(8));
-  std::cout << std::format("a combination  {:8.2f} ms, on 8 threads {:.1f} times as fast\n", scores / combinations,
-                           scores / score(8));
+  std::cout << zelk::format("a power flow   {:8.2f} ms, on 8 threads {:.1f} times as fast\n",
+                            power_flows / combinations, power_flows / solve(8));
+  std::cout << zelk::format("a combination  {:8.2f} ms, on 8 threads {:.1f} times as fast\n", scores / combinations,
+                            scores / score(8));
 }

@@ -2,9 +2,9 @@
 // a step of a chain of stores: what comes in from its neighbours and its supplies meets its demand.
 
 #include <chrono>
-#include <format>
 #include <iostream>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/model.hpp"
 #include "utils/memory.hpp"
 
@@ -48,7 +48,7 @@ int main() {
     start = Clock::now();
     const LpResult result = model.solve(MIPSolvers::HIGHS, false, 1);
     const double solving = seconds_since(start);
-    std::cout << std::format("{} rows of {} terms: built in {:.3f} s, {} in {:.2f} s, {:.0f} times as long\n", rows,
-                             supplies + 2, building, result.status_name, solving, solving / building);
+    std::cout << zelk::format("{} rows of {} terms: built in {:.3f} s, {} in {:.2f} s, {:.0f} times as long\n", rows,
+                              supplies + 2, building, result.status_name, solving, solving / building);
   }
 }

@@ -5,6 +5,7 @@
 
 #include "common.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 #include "engine/simulations/opf/nonlinear/newton_system.hpp"
@@ -51,8 +52,8 @@ int main() {
     IpsResult result;
     const double total = middle_time([&] { result = ips_solve(problem, {.tolerance = 1e-7}); });
     const double own_matrix = time_of_own_matrix(problem, result);
-    std::cout << std::format("{} buses: {} after {} iterations, {:.1f} ms; an iteration is {:.2f} times its matrix\n",
-                             buses, result.converged ? "solved" : "not solved", result.iterations, total,
-                             total / result.iterations / own_matrix);
+    std::cout << zelk::format("{} buses: {} after {} iterations, {:.1f} ms; an iteration is {:.2f} times its matrix\n",
+                              buses, result.converged ? "solved" : "not solved", result.iterations, total,
+                              total / result.iterations / own_matrix);
   }
 }

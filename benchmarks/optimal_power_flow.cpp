@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "common.hpp"
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 #include "utils/memory.hpp"
 
@@ -60,8 +61,8 @@ void measure_building(int buses, std::size_t hours) {
   const std::string text = printed_by(priced_grid(buses, hours, true));
   const double solving = seconds_after(text, "solve_s=");
   const double total = seconds_after(text, " total_s=");
-  std::cout << std::format("{} hours of {} buses: {:.3f} s, {:.0f} % of it in the solver\n", hours, buses, total,
-                           100.0 * solving / total);
+  std::cout << zelk::format("{} hours of {} buses: {:.3f} s, {:.0f} % of it in the solver\n", hours, buses, total,
+                            100.0 * solving / total);
 }
 
 /// A day whose units may stop, beside one in which all run: both with ramps.
@@ -80,8 +81,8 @@ void measure_commitment() {
     unit->startup_cost = 100.0;
   }
   const double commitment = seconds(OpfDispatchMode::UnitCommitment);
-  std::cout << std::format("24 hours of 118 buses with unit commitment: {:.2f} s, {:.0f} times the dispatch alone\n",
-                           commitment, commitment / dispatch);
+  std::cout << zelk::format("24 hours of 118 buses with unit commitment: {:.2f} s, {:.0f} times the dispatch alone\n",
+                            commitment, commitment / dispatch);
 }
 
 void measure_threads() {
@@ -92,8 +93,8 @@ void measure_threads() {
     const auto results = optimal_power_flow(year, {.time_grouping = TimeGrouping::Hourly}, threads);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     if (threads == 1) one_thread = seconds;
-    std::cout << std::format("\na year of 118 buses, {} threads: {:.2f} s, {:.1f} times the throughput of one\n",
-                             threads, seconds, one_thread / seconds);
+    std::cout << zelk::format("\na year of 118 buses, {} threads: {:.2f} s, {:.1f} times the throughput of one\n",
+                              threads, seconds, one_thread / seconds);
   }
 }
 

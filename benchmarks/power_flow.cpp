@@ -7,6 +7,7 @@
 
 #include "common.hpp"
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/io/read_file.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
@@ -80,7 +81,7 @@ int main(int argc, char** argv) {
   const double one_step = middle_time([&] { (void)multi_island_pf(series, options, 1, {{0}}); });
   const double all_steps = middle_time([&] { (void)multi_island_pf(series, options, 1); });
   const double further_step = (all_steps - one_step) / (steps - 1);
-  std::cout << std::format(
+  std::cout << zelk::format(
       "{} buses, converged: {}, {} iterations\n"
       "one solve of the Jacobian {:9.3f} ms\ncompile                   {:9.3f} ms\n"
       "solve the circuit         {:9.3f} ms\nfrom grid to results      {:9.3f} ms, {:.1f} times one solve\n"

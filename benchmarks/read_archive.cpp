@@ -4,10 +4,10 @@
 
 #include <chrono>
 #include <filesystem>
-#include <format>
 #include <iostream>
 #include <random>
 
+#include "engine/core/format.hpp"
 #include "engine/core/zip.hpp"
 #include "engine/io/read_file.hpp"
 
@@ -19,7 +19,7 @@ constexpr int steps = 8760;
 
 std::string time_document() {
   std::string text = "{\"unix\": [0";
-  for (int t = 1; t < steps; ++t) text += std::format(", {}", 3600 * t);
+  for (int t = 1; t < steps; ++t) text += zelk::format(", {}", 3600 * t);
   return text + "]}";
 }
 
@@ -31,7 +31,7 @@ std::string repeated(int count, const std::function<std::string(int)>& element) 
 
 /// A value, and the series that holds it at every step.
 std::string constant(const char* key, const std::string& value) {
-  return std::format(
+  return zelk::format(
       ", \"{0}\": {1}, \"{0}_prof\": {{\"is_sparse\": true, \"size\": {2}, \"default\": {1}, "
       "\"sparse_data\": {{\"map\": {{}}}}}}",
       key, value, steps);
@@ -51,13 +51,13 @@ std::string generator(int i) {
   static std::mt19937 random(1);
   std::string series =
       ", \"P\": 0, \"P_prof\": {\"is_sparse\": false, \"size\": 8760, \"default\": 0, \"dense_data\": [0";
-  for (int t = 1; t < steps; ++t) series += std::format(", {:.4f}", random() % 1'000'000 * 1e-4);
-  return std::format("{{\"idtag\": \"{}\", \"bus\": \"B{}\"", i, i % 100) + series + "]}" +
+  for (int t = 1; t < steps; ++t) series += zelk::format(", {:.4f}", random() % 1'000'000 * 1e-4);
+  return zelk::format("{{\"idtag\": \"{}\", \"bus\": \"B{}\"", i, i % 100) + series + "]}" +
          constants("Cost Pmin Pmax Pf Q Vset Qmin Qmax Cost0 Cost2 shift_key", "1") + constants("active", "true") + "}";
 }
 
 std::string load(int i) {
-  return std::format("{{\"idtag\": \"{}\", \"name\": \"Load {}\", \"bus\": \"B{}\"", i, i, i % 100) +
+  return zelk::format("{{\"idtag\": \"{}\", \"name\": \"Load {}\", \"bus\": \"B{}\"", i, i, i % 100) +
          constants("P Q G B Ir Ii Cost shift_key", "1.5") + constants("active", "true") + "}";
 }
 
@@ -66,10 +66,10 @@ std::string line(int i) {
   for (const char* key :
        {"R",      "X",       "B",       "R0",        "X0",        "B0",    "R2",   "X2",   "B2",    "tolerance",
         "length", "r_fault", "x_fault", "fault_pos", "temp_base", "alpha", "mttf", "mttr", "capex", "opex"}) {
-    numbers += std::format(", \"{}\": 0.{}", key, i % 97 + 1);
+    numbers += zelk::format(", \"{}\": 0.{}", key, i % 97 + 1);
   }
-  return std::format("{{\"idtag\": \"{}\", \"name\": \"Line {}\", \"bus_from\": \"B{}\", \"bus_to\": \"B{}\"", i, i,
-                     i % 100, (i + 1) % 100) +
+  return zelk::format("{{\"idtag\": \"{}\", \"name\": \"Line {}\", \"bus_from\": \"B{}\", \"bus_to\": \"B{}\"", i, i,
+                      i % 100, (i + 1) % 100) +
          numbers + constants("Cost rate contingency_factor protection_rating_factor temp_oper", "100") +
          constants("active monitor_loading", "true") + "}";
 }
@@ -82,21 +82,21 @@ double seconds(const F& work) {
 }
 
 void compare(const char* what, const char* document, int count, const std::function<std::string(int)>& element) {
-  const std::string path = std::filesystem::temp_directory_path() / std::format("benchmark_{}", document);
+  const std::string path = std::filesystem::temp_directory_path() / zelk::format("benchmark_{}", document);
   const std::string file = path + ".tarnwick";
-  const std::string entry = std::format("model_data/{}.model", document);
+  const std::string entry = zelk::format("model_data/{}.model", document);
   write_zip(file, {{"model_data/circuit.model", {[] { return "{}"; }}},
                    {"model_data/time.model", {time_document}},
                    {"model_data/bus.model",
-                    {[] { return repeated(100, [](int i) { return std::format("{{\"idtag\": \"B{}\"}}", i); }); }}},
+                    {[] { return repeated(100, [](int i) { return zelk::format("{{\"idtag\": \"B{}\"}}", i); }); }}},
                    {entry, {[&] { return repeated(count, element); }}}});
   const double parse = seconds([&] { read_zip_json(open_zip(file), entry); });
   Logger logger;
   const double read = seconds([&] { read_file(file, logger); });
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);
-  std::cout << std::format("{}: parsed in {:.2f} s, read in {:.2f} s; {} MB at most so far, {} entries logged\n", what,
-                           parse, read, usage.ru_maxrss / 1024, logger.entries.size());
+  std::cout << zelk::format("{}: parsed in {:.2f} s, read in {:.2f} s; {} MB at most so far, {} entries logged\n", what,
+                            parse, read, usage.ru_maxrss / 1024, logger.entries.size());
   std::filesystem::remove(file);
 }
 

@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "common.hpp"
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "utils/memory.hpp"
 
@@ -17,7 +18,7 @@ int main() {
     const PowerFlowResults results = multi_island_pf(grid, {}, threads);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     if (threads == 1) one_thread = seconds;
-    std::cout << std::format("\n{} threads: {:.3f} s, {:.1f} times the throughput of one, converged: {}\n", threads,
-                             seconds, one_thread / seconds, results.converged());
+    std::cout << zelk::format("\n{} threads: {:.3f} s, {:.1f} times the throughput of one, converged: {}\n", threads,
+                              seconds, one_thread / seconds, results.converged());
   }
 }

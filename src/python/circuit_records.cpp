@@ -2,11 +2,11 @@
 // assigning replaces the column. Whatever reads a whole record checks that its columns belong together.
 
 #include <algorithm>
-#include <format>
 
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/bus_data.hpp"
 #include "engine/compiler/injection_data.hpp"
+#include "engine/core/format.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
@@ -37,7 +37,7 @@ void def_column(Class& cls, const char* name, std::vector<E> Record::* column) {
     for (const E entry : record.*column) {
       const int value = static_cast<int>(entry);
       if (!std::ranges::contains(enum_members<E>(), value, &EnumMember::value)) {
-        throw py::value_error(std::format("{} is no member of the enumeration", value));
+        throw py::value_error(zelk::format("{} is no member of the enumeration", value));
       }
     }
     return record.*column;

@@ -1,7 +1,6 @@
 #include <pybind11/numpy.h>
 
 #include <cmath>
-#include <format>
 #include <limits>
 #include <mutex>
 #include <span>
@@ -9,6 +8,7 @@
 #include <tuple>
 #include <type_traits>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/clearing/clearing_model.hpp"
 #include "engine/simulations/clearing/heuristic.hpp"
 #include "python/bind.hpp"
@@ -35,7 +35,7 @@ std::vector<T> read(const Numbers& numbers, const char* name) {
     if constexpr (std::is_integral_v<T>) {
       using Limits = std::numeric_limits<T>;
       if (number != std::floor(number) || number < Limits::min() || number > Limits::max()) {
-        throw std::invalid_argument(std::format("{}[{}] is {}", name, values.size(), number));
+        throw std::invalid_argument(zelk::format("{}[{}] is {}", name, values.size(), number));
       }
     }
     values.push_back(static_cast<T>(number));

@@ -1,7 +1,6 @@
 #include "engine/lp/model.hpp"
 
-#include <format>
-
+#include "engine/core/format.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"
 #include "python/enumeration_texts.hpp"
@@ -150,7 +149,7 @@ void bind_expression(py::class_<LpExp, LpExpPtr>& cls) {
       .def("prune_zeros", &LpExp::prune_zeros, py::arg("eps"), "Removes the terms whose coefficient is at most eps.")
       .def("__str__", &LpExp::toString, "The terms as text. The first argument is the model's vars.")
       .def("__repr__", &LpExp::toString)
-      .def("__repr__", [](const LpExp& e) { return std::format("<LpExp of {} terms>", e.coefficients.size()); });
+      .def("__repr__", [](const LpExp& e) { return zelk::format("<LpExp of {} terms>", e.coefficients.size()); });
   def_operators<LpExp>(cls);
   def_expression_sums<LpExp>(cls);
   def_expression_sums<LpVar>(cls);
@@ -176,7 +175,7 @@ void bind_constraint(py::class_<LpCst, LpCstPtr>& cls) {
       .def_readonly("idx", &LpCst::idx, "Position in the model.")
       .def("__str__", &LpCst::toString, "The row as text. The argument is the model's vars.")
       .def("__repr__", &LpCst::toString)
-      .def("__repr__", [](const LpCst& c) { return std::format("<LpCst of {} terms>", c.expr.coefficients.size()); });
+      .def("__repr__", [](const LpCst& c) { return zelk::format("<LpCst of {} terms>", c.expr.coefficients.size()); });
 }
 
 /// Takes the terms and the name out of the constraint, unless a model holds it.

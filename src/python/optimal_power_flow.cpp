@@ -1,9 +1,9 @@
 #include "engine/simulations/opf/optimal_power_flow.hpp"
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 
 #include <algorithm>
 #include <cctype>
-#include <format>
 
 #include "engine/simulations/opf/export_results.hpp"
 #include "engine/simulations/opf/tables.hpp"
@@ -88,7 +88,7 @@ void set_row(arma::Mat<Value>& series, std::size_t t, const arma::Col<Value>& ro
   if (t >= series.n_cols) throw std::out_of_range("Mat::row(): index out of bounds");
   if (row.n_elem != series.n_rows) {
     throw std::logic_error(
-        std::format("copy into submatrix: incompatible matrix dimensions: 1x{} and 1x{}", series.n_rows, row.n_elem));
+        zelk::format("copy into submatrix: incompatible matrix dimensions: 1x{} and 1x{}", series.n_rows, row.n_elem));
   }
   series.col(t) = row;
 }

@@ -8,11 +8,12 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
-#include <format>
 #include <fstream>
 #include <limits>
 #include <new>
 #include <string>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -82,7 +83,7 @@ void require_memory(double bytes) {
   const double usable = usable_memory();
   if (bytes <= usable) return;
   throw TooLittleMemory(
-      std::format("This needs {:.1f} GB of memory, and this process can have {:.1f} GB", bytes / 1e9, usable / 1e9));
+      zelk::format("This needs {:.1f} GB of memory, and this process can have {:.1f} GB", bytes / 1e9, usable / 1e9));
 }
 
 }  // namespace zelk

@@ -3,9 +3,9 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
-#include <format>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/transformer_multi.hpp"
 #include "tests/grids.hpp"
 #include "tests/io/log.hpp"
@@ -86,7 +86,7 @@ TEST_CASE("a transformer that would turn the voltages of its buses into others i
   for (const double Vnom : {132.0, 33.0}) add_bus(grid, {.name = "B", .Vnom = Vnom});
   for (const double HV : {132.0, 120.0, 33.0}) {
     add(grid, grid.transformers,
-        Transformer2WArgs{.name = std::format("{} kV", HV),
+        Transformer2WArgs{.name = zelk::format("{} kV", HV),
                           .bus_from = grid.buses[0],
                           .bus_to = grid.buses[1],
                           .HV = HV,
@@ -159,7 +159,7 @@ TEST_CASE("an HVDC line that loses more than it carries is told") {
   a->Vnom = b->Vnom = 110.0;
   for (const double r : {5.0, 500.0}) {
     add(grid, grid.hvdc_lines,
-        HvdcLineArgs{.bus_from = a, .bus_to = b, .name = std::format("{} ohm", r), .pset = 100.0, .r = r});
+        HvdcLineArgs{.bus_from = a, .bus_to = b, .name = zelk::format("{} ohm", r), .pset = 100.0, .r = r});
   }
   CHECK(warnings(grid) == Texts{"An HVDC line loses more than it carries|500 ohm"});
 }

@@ -4,8 +4,9 @@
 
 #include <cmath>
 #include <cstring>
-#include <format>
 #include <random>
+
+#include "engine/core/format.hpp"
 
 using namespace zelk;
 
@@ -39,7 +40,7 @@ TEST_CASE("numbers arrive bit for bit, and what is no number may be written") {
     double expected = 0;
     std::memcpy(&expected, &bits, sizeof expected);
     if (!std::isfinite(expected)) continue;
-    const auto document = parse_json(std::format("\n {} ", expected));
+    const auto document = parse_json(zelk::format("\n {} ", expected));
     REQUIRE(document);
     REQUIRE(json_to<double>(*document, "x") == expected);
   }

@@ -2,8 +2,8 @@
 #include <doctest/doctest.h>
 
 #include <filesystem>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/model.hpp"
 #include "tests/folder.hpp"
 
@@ -81,7 +81,7 @@ TEST_CASE("other solvers read the file and find the same optimum") {
     cost += (1.0 + 1e-7 * var->idx) * var;
   }
   const LpVarPtr units = model.add_int("units", 0.0, 9.0);
-  for (int i = 0; i < 300; ++i) sum += 1e-3 * model.add_var(std::format("with a long name {}", i), 0.0, 1.0);
+  for (int i = 0; i < 300; ++i) sum += 1e-3 * model.add_var(zelk::format("with a long name {}", i), 0.0, 1.0);
   model.add_cst(sum + 0.4 * units <= 1e6 + 1.0 / 3.0, "limit");
   model.add_cst(units <= 7.5, "limit");
   model.add_cst(LpExp(1.0) <= 2.0, "no terms");

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 
 #include "engine/compiler/device_series.hpp"
 #include "engine/compiler/impedance.hpp"
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
 void GridFindings::require_step(std::size_t t) const {
   if (t >= steps)
-    throw std::out_of_range(std::format("{} has {} steps: step {} is missing", shortest_series, steps, t));
+    throw std::out_of_range(zelk::format("{} has {} steps: step {} is missing", shortest_series, steps, t));
 }
 
 namespace {
@@ -83,7 +83,7 @@ class Check {
   void report_phases() {
     if (by_phase_alone_.empty()) return;
     warn(*by_phase_alone_.front(), "What is given by phase alone counts as 0 in a balanced study",
-         std::format("{} devices", by_phase_alone_.size()));
+         zelk::format("{} devices", by_phase_alone_.size()));
   }
 
  private:
@@ -121,13 +121,13 @@ class Check {
       const double factor =
           std::max(device.contingency_factor.default_value(), device.protection_rating_factor.default_value());
       if (factor >= 100.0) {
-        warn(device, "Ratings after an outage are multiples of the rating, not per cent", std::format("{:g}", factor));
+        warn(device, "Ratings after an outage are multiples of the rating, not per cent", zelk::format("{:g}", factor));
       }
     }
     if constexpr (std::same_as<Device, HvdcLine>) {
       const double P = std::abs(first_of(device.Pset));
       if (device.bus_from && device.r * P > std::pow(device.bus_from->Vnom, 2)) {
-        warn(device, "An HVDC line loses more than it carries", std::format("{:g} MW", P));
+        warn(device, "An HVDC line loses more than it carries", zelk::format("{:g} MW", P));
       }
     }
     if constexpr (std::derived_from<Device, Generator>) {
@@ -138,19 +138,19 @@ class Check {
       if (device.short_circuit_voltage > 0.0 && std::hypot(device.R, device.X) <= of_a_wire) {
         warn(device,
              "A transformer has a nameplate and no impedance: the help of Transformer2W tells which belongs to it",
-             std::format("{:g}", device.X));
+             zelk::format("{:g}", device.X));
       }
     }
   }
 
   void check_set_point(const EditableDevice& device, const Profile<double>& series) {
     if (!(first_of(series) > far_off)) return;
-    warn(device, "A voltage set point is per unit", std::format("{:g}", first_of(series)));
+    warn(device, "A voltage set point is per unit", zelk::format("{:g}", first_of(series)));
   }
 
   void check_fractions(const EditableDevice& device, std::initializer_list<double> values) {
     if (!(std::max(values) > 1.0)) return;
-    warn(device, "Efficiencies and states of charge are fractions", std::format("{:g}", std::max(values)));
+    warn(device, "Efficiencies and states of charge are fractions", zelk::format("{:g}", std::max(values)));
   }
 
   /// A power flow would have a solution, with voltages that nobody finds in a grid.
@@ -159,8 +159,8 @@ class Check {
     if (std::max(from, to) < far_off * std::min(from, to)) return;
     const auto [rated_from, rated_to] = transformer.get_from_to_nominal_voltages();
     findings.log.add_warning("The rated voltages of a transformer are far from those of its buses", transformer.name,
-                             std::format("{:g} / {:g} kV", rated_from, rated_to),
-                             std::format("{:g} / {:g} kV", transformer.bus_from->Vnom, transformer.bus_to->Vnom),
+                             zelk::format("{:g} / {:g} kV", rated_from, rated_to),
+                             zelk::format("{:g} / {:g} kV", transformer.bus_from->Vnom, transformer.bus_to->Vnom),
                              device_type_to_text(transformer.device_type));
   }
 
@@ -171,7 +171,7 @@ class Check {
     const auto [low, high] = std::minmax({wire.bus_from->Vnom, wire.bus_to->Vnom});
     if (!(low > 0.0 && high > of_one_level * low)) return;
     warn(wire, "A branch without windings joins buses of different nominal voltage",
-         std::format("{:g} / {:g} kV", wire.bus_from->Vnom, wire.bus_to->Vnom));
+         zelk::format("{:g} / {:g} kV", wire.bus_from->Vnom, wire.bus_to->Vnom));
   }
 
   static bool has_values(const Profile<double>& series) {
@@ -209,7 +209,7 @@ class Check {
       most = std::max(most, series.size());
       if (series.is_sparse() || series.size() >= findings.steps) return;
       findings.steps = series.size();
-      findings.shortest_series = std::format("The series {} of {}", name, device.name);
+      findings.shortest_series = zelk::format("The series {} of {}", name, device.name);
     });
     if (shorter.empty() && longer.empty()) return;
     const std::string steps = std::to_string(grid_.nt), kind = device_type_to_text(device.device_type);

@@ -1,11 +1,11 @@
 #include "engine/compiler/compile.hpp"
 
 #include <algorithm>
-#include <format>
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/compiler/merged_buses.hpp"
 #include "engine/compiler/start_voltages.hpp"
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -135,7 +135,7 @@ NumericalCircuit StepCompiler::compile(Logger& logger, std::size_t t_idx) {
 void StepCompiler::compile(Logger& logger, std::size_t t_idx, NumericalCircuit& circuit) {
   const MultiCircuit& grid = compilation_->grid;
   if (t_idx >= std::max<std::size_t>(grid.nt, 1)) {
-    throw std::out_of_range(std::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
+    throw std::out_of_range(zelk::format("Time step {} is beyond the {} steps of the grid", t_idx, grid.nt));
   }
   compilation_->fill_records(logger, t_idx);
   load_factor_ = 1.0;

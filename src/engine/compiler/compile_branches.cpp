@@ -1,8 +1,8 @@
 #include <cmath>
-#include <format>
 #include <unordered_set>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/line.hpp"
 #include "engine/devices/series_reactance.hpp"
@@ -18,7 +18,7 @@ namespace {
 std::int64_t end_of(Compilation& c, const BranchParent& branch, const std::shared_ptr<Bus>& bus) {
   const std::int64_t position = c.position_of(bus);
   if (position < 0) {
-    throw std::out_of_range(std::format("Branch {} ends at bus {}, which is not in the grid", branch.name, bus->name));
+    throw std::out_of_range(zelk::format("Branch {} ends at bus {}, which is not in the grid", branch.name, bus->name));
   }
   return position;
 }

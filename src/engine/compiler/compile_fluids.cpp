@@ -1,6 +1,6 @@
-#include <format>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/fluid.hpp"
 #include "engine/devices/generator.hpp"
 
@@ -13,7 +13,7 @@ constexpr double m3_per_hm3 = 1e6;
 /// Raises an upper limit that lies below the lower one.
 void check_limits(Logger& logger, const char* message, const std::string& device, double lower, double& upper) {
   if (!(upper < lower)) return;
-  logger.add_warning(message, device, std::format("{:f}", upper), std::format("{:f}", lower));
+  logger.add_warning(message, device, zelk::format("{:f}", upper), zelk::format("{:f}", lower));
   upper = lower;
 }
 

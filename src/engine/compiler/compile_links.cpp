@@ -1,9 +1,9 @@
 #include <cmath>
-#include <format>
 #include <iostream>
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 
@@ -38,7 +38,7 @@ void compile_control(Compilation& c, const VscData& data, std::size_t k, const C
   control.bus_idx = remote_bus ? c.position_of(remote_bus) : own_bus;
   if (control.bus_idx < 0) {
     throw std::out_of_range(
-        std::format("Converter {} controls bus {}, which is not in the grid", data.names[k], remote_bus->name));
+        zelk::format("Converter {} controls bus {}, which is not in the grid", data.names[k], remote_bus->name));
   }
 }
 
@@ -104,7 +104,7 @@ namespace {
 void check_voltages(Compilation& c, HvdcData& data, std::size_t k) {
   for (const double V : {data.Vnf[k], data.Vnt[k], data.Vset_f[k], data.Vset_t[k]}) {
     if (V > 0.0 && std::isfinite(V)) continue;
-    c.logger().add_error("HVDC line voltage out of bounds", data.names[k], std::format("{:f}", V));
+    c.logger().add_error("HVDC line voltage out of bounds", data.names[k], zelk::format("{:f}", V));
     data.active[k] = 0;
     return;
   }

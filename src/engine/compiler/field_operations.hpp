@@ -3,11 +3,11 @@
 // What is done to a whole record by walking the list of its columns.
 
 #include <algorithm>
-#include <format>
 #include <stdexcept>
 #include <type_traits>
 
 #include "engine/compiler/fields.hpp"
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -147,14 +147,14 @@ void check_record(const Record& record, Count&& count) {
     const auto& column = record.*field.column;
     if (column.size() != n && !(F::holds == Holds::PhaseValues && column.empty())) {
       throw std::invalid_argument(
-          std::format("'{}' has {} entries for {} elements", field.name, std::size_t{column.size()}, n));
+          zelk::format("'{}' has {} entries for {} elements", field.name, std::size_t{column.size()}, n));
     }
     if constexpr (refers(F::holds)) {
       const auto limit = static_cast<arma::sword>(count(F::holds));
       for (const auto position : column) {
         if (position < -1 || position >= limit) {
-          throw std::out_of_range(
-              std::format("'{}' names position {}, but the circuit has {} such elements", field.name, position, limit));
+          throw std::out_of_range(zelk::format("'{}' names position {}, but the circuit has {} such elements",
+                                               field.name, position, limit));
         }
       }
     }

@@ -1,11 +1,11 @@
 #include <cmath>
-#include <format>
 #include <optional>
 #include <ranges>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/field_operations.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 
 namespace zelk {
@@ -120,7 +120,7 @@ struct IslandPlan {
       for (std::size_t b = 0; b < islands[i].n_elem; ++b) {
         const arma::uword bus = islands[i][b];
         if (island_of_bus(bus) != no_island) {
-          throw std::invalid_argument(std::format("Bus {} cannot stand in an island twice", bus));
+          throw std::invalid_argument(zelk::format("Bus {} cannot stand in an island twice", bus));
         }
         island_of_bus[bus] = i;
         new_bus[bus] = b;
@@ -240,7 +240,7 @@ class IslandCutter {
     for (const auto bus : {&VscData::F_dcn, &VscData::control1_bus_idx, &VscData::control2_bus_idx}) {
       for (std::size_t k = 0; k < vsc.nelm; ++k) {
         if ((vsc.*bus)[k] < 0 && (whole_.vsc_data.*bus)[vsc.original_idx[k]] >= 0) {
-          logger_.add_error(std::format("Branch {} is connected to a disconnected node", k), "-1");
+          logger_.add_error(zelk::format("Branch {} is connected to a disconnected node", k), "-1");
         }
       }
     }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <stdexcept>
 
 #include "engine/compiler/field_operations.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/devices/branch.hpp"
 
@@ -36,7 +36,7 @@ std::string find_nan(const NumericalCircuit& nc, IsWanted&& is_wanted) {
         const arma::uvec missing = arma::find_nan(columns.*field.column);
         const auto first = std::ranges::find_if(missing, is_in_service);
         if (first == missing.end()) return;
-        found = std::format("'{}' has no number as its {}", devices.names[*first], field.name);
+        found = zelk::format("'{}' has no number as its {}", devices.names[*first], field.name);
       }
     });
   });
@@ -60,7 +60,7 @@ double rating_in_power_flow(double rating) { return std::isnan(rating) ? unlimit
 void require_limits(const NumericalCircuit& nc, std::initializer_list<DeviceKindCode> kinds) {
   const std::string missing = find_nan(
       nc, [&](DeviceKindCode kind, Holds what) { return what == Holds::Limits && std::ranges::contains(kinds, kind); });
-  if (!missing.empty()) throw std::domain_error(std::format("{} at time step {}", missing, nc.t_idx));
+  if (!missing.empty()) throw std::domain_error(zelk::format("{} at time step {}", missing, nc.t_idx));
 }
 
 }  // namespace zelk

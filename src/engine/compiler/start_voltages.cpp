@@ -1,8 +1,8 @@
 #include "engine/compiler/start_voltages.hpp"
 
 #include <cmath>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/grid/device_classes.hpp"
 
@@ -10,7 +10,7 @@ namespace zelk {
 
 namespace {
 
-std::string text(double value) { return std::format("{:f}", value); }
+std::string text(double value) { return zelk::format("{:f}", value); }
 
 class StartVoltages {
  public:

@@ -2,9 +2,10 @@
 
 #include <cmath>
 #include <ctime>
-#include <format>
 #include <iostream>
 #include <mutex>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -79,8 +80,8 @@ void Logger::add_info(std::string msg, std::string device, std::string value, st
 
 void Logger::add_divergence(std::string msg, std::string device, double value, double expected_value, double tol) {
   if (!(std::abs(value - expected_value) > tol)) return;
-  add(LogSeverity::Divergence, std::move(msg), std::move(device), std::format("{:.6f}", value),
-      std::format("{:.6f}", expected_value));
+  add(LogSeverity::Divergence, std::move(msg), std::move(device), zelk::format("{:.6f}", value),
+      zelk::format("{:.6f}", expected_value));
 }
 
 void Logger::append(std::string txt) { add(LogSeverity::Information, std::move(txt)); }

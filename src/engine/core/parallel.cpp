@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
-#include <format>
 #include <iostream>
 #include <semaphore>
 #include <system_error>
 #include <thread>
 
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 
 // OpenBLAS declares them in a header that redefines half of LAPACK.
@@ -140,8 +140,8 @@ std::string ProgressBar::text() const {
   // A bar of nothing is full; more ticks than promised do not draw beyond the bar.
   const float done = total_ == 0 ? 1.0F : std::min(1.0F, static_cast<float>(count_) / static_cast<float>(total_));
   const auto filled = static_cast<std::size_t>(done * width);
-  return std::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
-                     std::string(width - filled, ' '), label_);
+  return zelk::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
+                      std::string(width - filled, ' '), label_);
 }
 
 void ProgressBar::draw(std::string text) {

@@ -1,15 +1,14 @@
 #include "engine/core/profile.hpp"
 
-#include <format>
-
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 
 namespace zelk {
 
 void refuse_step(std::size_t step, std::size_t size) {
   const std::string message =
-      std::format("vector::_M_range_check: __n (which is {}) >= this->size() (which is {})", step, size);
-  throw Noted(std::out_of_range(message), std::format("Step {} is beyond the {} steps of the series", step, size));
+      zelk::format("vector::_M_range_check: __n (which is {}) >= this->size() (which is {})", step, size);
+  throw Noted(std::out_of_range(message), zelk::format("Step {} is beyond the {} steps of the series", step, size));
 }
 
 template class Profile<double>;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <iostream>
 #include <ranges>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/dependent_columns.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/lp/run_highs.hpp"
@@ -27,7 +27,7 @@ void set_columns(HighsLp& lp, const LpModel& model) {
   for (std::size_t column = 0; column < vars.size(); ++column) {
     const LpVar& var = *vars[column];
     if (std::isnan(var.lb) || std::isnan(var.ub)) {
-      throw std::invalid_argument(std::format("LpModel::solve: a bound of variable '{}' is not a number", var.name));
+      throw std::invalid_argument(zelk::format("LpModel::solve: a bound of variable '{}' is not a number", var.name));
     }
     lp.col_lower_[column] = var.lb;
     lp.col_upper_[column] = var.ub;
@@ -42,8 +42,8 @@ void set_objective(HighsLp& lp, const LpModel& model) {
   lp.col_cost_.assign(model.vars().size(), 0.0);
   for (const auto& [column, cost] : model.objective().coefficients) {
     if (column >= lp.col_cost_.size()) {
-      throw std::out_of_range(std::format("LpModel::solve: the objective has column {}, the model only {} columns",
-                                          static_cast<std::int64_t>(column), lp.col_cost_.size()));
+      throw std::out_of_range(zelk::format("LpModel::solve: the objective has column {}, the model only {} columns",
+                                           static_cast<std::int64_t>(column), lp.col_cost_.size()));
     }
     if (counts(cost)) lp.col_cost_[column] = cost;
   }
@@ -68,7 +68,7 @@ void set_row_bounds(HighsLp& lp, const LpModel& model) {
     const double bound = binds(*rows[row]) ? rows[row]->val_total() : 0.0;
     if (std::isnan(bound)) {
       throw std::invalid_argument(
-          std::format("LpModel::solve: the right-hand side of row {} '{}' is not a number", row, rows[row]->name));
+          zelk::format("LpModel::solve: the right-hand side of row {} '{}' is not a number", row, rows[row]->name));
     }
     const LpConstraintType sense = rows[row]->sense;
     if (sense != LpConstraintType::LEQ && sense != LpConstraintType::GEQ && sense != LpConstraintType::EQ) {
@@ -86,8 +86,8 @@ std::vector<HighsInt> count_terms(const LpModel& model) {
     const bool row_binds = binds(*row);
     for (const auto& [column, coefficient] : row->expr.coefficients) {
       if (column >= count.size()) {
-        throw std::out_of_range(std::format("LpModel::solve: row {} '{}' has column {}, the model only {} columns",
-                                            row->idx, row->name, static_cast<std::int64_t>(column), count.size()));
+        throw std::out_of_range(zelk::format("LpModel::solve: row {} '{}' has column {}, the model only {} columns",
+                                             row->idx, row->name, static_cast<std::int64_t>(column), count.size()));
       }
       if (std::isnan(coefficient)) throw std::invalid_argument("NaN coefficient in constraint expression");
       if (coefficient > greatest_coefficient) {

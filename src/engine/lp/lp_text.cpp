@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <format>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/lp_names.hpp"
 #include "engine/lp/model.hpp"
 
@@ -22,21 +22,21 @@ bool reads_as(const std::string& text, double value) {
 
 /// Six decimals, or as many digits as the number needs.
 std::string number_text(double value) {
-  std::string text = std::format("{:f}", value);
-  return reads_as(text, value) ? text : std::format("{}", value);
+  std::string text = zelk::format("{:f}", value);
+  return reads_as(text, value) ? text : zelk::format("{}", value);
 }
 
 /// Six digits, or as many as the number needs.
 std::string bound_text(double value) {
-  std::string text = std::format("{:g}", value);
-  return reads_as(text, value) ? text : std::format("{}", value);
+  std::string text = zelk::format("{:g}", value);
+  return reads_as(text, value) ? text : zelk::format("{}", value);
 }
 
 std::string term_text(double coefficient, std::string_view name, bool is_first) {
   const char* const separator = is_first ? " " : " + ";
-  if (std::abs(coefficient - 1.0) < 1e-8) return std::format("{}{}", separator, name);
-  if (std::abs(coefficient + 1.0) < 1e-8) return std::format(" - {}", name);
-  return std::format("{}{} {}", std::signbit(coefficient) ? " " : separator, number_text(coefficient), name);
+  if (std::abs(coefficient - 1.0) < 1e-8) return zelk::format("{}{}", separator, name);
+  if (std::abs(coefficient + 1.0) < 1e-8) return zelk::format(" - {}", name);
+  return zelk::format("{}{} {}", std::signbit(coefficient) ? " " : separator, number_text(coefficient), name);
 }
 
 /// Breaks at blanks, since readers refuse long lines.
@@ -83,8 +83,8 @@ std::string terms_text(const LpExp& expression, const std::vector<std::string_vi
   terms.reserve(expression.coefficients.size());
   for (const auto& [column, coefficient] : expression.coefficients) {
     if (column >= names.size()) {
-      throw std::out_of_range(std::format("LpExp::toString: there is no column {}, only {} columns",
-                                          static_cast<std::int64_t>(column), names.size()));
+      throw std::out_of_range(zelk::format("LpExp::toString: there is no column {}, only {} columns",
+                                           static_cast<std::int64_t>(column), names.size()));
     }
     terms.emplace_back(names[column], coefficient);
   }
@@ -98,13 +98,13 @@ std::string row_text(const LpCst& constraint, std::string_view name, const std::
   const char* const sign = constraint.sense == LpConstraintType::LEQ   ? "<="
                            : constraint.sense == LpConstraintType::GEQ ? ">="
                                                                        : "=";
-  return std::format("{}{}{} {} {}", name, name.empty() ? "" : ": ", terms, sign, number_text(constraint.val_total()));
+  return zelk::format("{}{}{} {} {}", name, name.empty() ? "" : ": ", terms, sign, number_text(constraint.val_total()));
 }
 
 std::string lp_header(const LpModel& model) {
   std::string name = model.name;
   std::ranges::replace_if(name, [](char c) { return c == '\n' || c == '\r' || c == '\\'; }, ' ');
-  return std::format("\\* {} made with ZELK *\\ \n\n", name);
+  return zelk::format("\\* {} made with ZELK *\\ \n\n", name);
 }
 
 std::string lp_text(const LpModel& model) {
@@ -133,10 +133,10 @@ std::string lp_text(const LpModel& model) {
   std::string integers;
   for (std::size_t i = 0; i < model.vars().size(); ++i) {
     const LpVar& var = *model.vars()[i];
-    text += std::format(" {} <= {} <= {}\n", bound_text(var.lb), columns[i], bound_text(var.ub));
-    if (var.is_int) integers += std::format(" {}\n", columns[i]);
+    text += zelk::format(" {} <= {} <= {}\n", bound_text(var.lb), columns[i], bound_text(var.ub));
+    if (var.is_int) integers += zelk::format(" {}\n", columns[i]);
   }
-  if (needs_constant) text += std::format(" 1 <= {} <= 1\n", constant);
+  if (needs_constant) text += zelk::format(" 1 <= {} <= 1\n", constant);
   if (!integers.empty()) text += "General\n" + integers;
   return text + "End\n";
 }

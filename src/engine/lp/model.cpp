@@ -1,11 +1,11 @@
 #include "engine/lp/model.hpp"
 
 #include <cmath>
-#include <format>
 #include <fstream>
 #include <iostream>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/highs_interface.hpp"
 #include "engine/lp/lp_text.hpp"
 
@@ -14,7 +14,7 @@ namespace {
 
 void check_bounds(const std::string& name, double lb, double ub) {
   if (std::isnan(lb) || std::isnan(ub)) {
-    throw std::invalid_argument(std::format("LpModel: a bound of variable '{}' is not a number", name));
+    throw std::invalid_argument(zelk::format("LpModel: a bound of variable '{}' is not a number", name));
   }
 }
 
@@ -55,7 +55,7 @@ LpCstPtr LpModel::add_cst(LpCst constraint, std::string name) {
 void LpModel::set_var_bounds(const LpVar& var, double lb, double ub) {
   const auto column = static_cast<std::size_t>(var.idx);
   if (column >= vars_.size()) {
-    throw std::out_of_range(std::format("LpModel::set_var_bounds: variable '{}' is not in the model", var.name));
+    throw std::out_of_range(zelk::format("LpModel::set_var_bounds: variable '{}' is not in the model", var.name));
   }
   check_bounds(var.name, lb, ub);
   vars_[column]->lb = lb;

@@ -1,19 +1,19 @@
-#include <format>
 #include <stdexcept>
 #include <vector>
 
+#include "engine/core/format.hpp"
 #include "engine/symbolic/fold.hpp"
 
 namespace zelk {
 
-Expr::Texts Const::texts() const { return {std::format("{:g}", value)}; }
+Expr::Texts Const::texts() const { return {zelk::format("{:g}", value)}; }
 Expr::Texts Var::texts() const { return {name}; }
 Expr::Texts UnOp::texts() const { return {"-(", "", ")"}; }
 Expr::Texts Func::texts() const { return {name + "(", "", ")"}; }
 
 Expr::Texts BinOp::texts() const {
   constexpr const char* signs[] = {"+", "-", "*", "/", "**"};
-  return {"(", std::format(") {} (", signs[static_cast<int>(op)]), ")"};
+  return {"(", zelk::format(") {} (", signs[static_cast<int>(op)]), ")"};
 }
 
 std::string Expr::to_string() const {

@@ -3,9 +3,9 @@
 
 #include <doctest/doctest.h>
 
-#include <format>
 #include <random>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "engine/simulations/contingencies/run_contingencies.hpp"
@@ -33,7 +33,7 @@ class RandomGrid {
   explicit RandomGrid(unsigned seed) : random_(seed) {
     const std::size_t n = 4 + pick(5);
     for (std::size_t i = 0; i < n; ++i) {
-      add_bus(grid, {.name = std::format("B{}", i), .is_slack = i == 0 && chance(0.8)});
+      add_bus(grid, {.name = zelk::format("B{}", i), .is_slack = i == 0 && chance(0.8)});
       if (i > 0) connect(grid.buses[pick(i)], grid.buses[i]);
     }
     for (std::size_t i = 0; i < n / 2; ++i) connect(grid.buses[pick(n)], grid.buses[pick(n)]);
@@ -63,7 +63,7 @@ class RandomGrid {
 
   template <typename Device>
   void note(const std::shared_ptr<Device>& device) {
-    device->name = std::format("{}{}", device_type_to_text(device->device_type), devices.size());
+    device->name = zelk::format("{}{}", device_type_to_text(device->device_type), devices.size());
     devices.push_back({device->name, device->idtag, &device->active});
   }
 
@@ -150,7 +150,7 @@ class RandomGrid {
     for (std::size_t i = 0; i < 2 + pick(2); ++i) {
       auto end = hub;
       if (i > 0) {
-        end = add_bus(grid, {.name = std::format("DC{}", i), .is_dc = true});
+        end = add_bus(grid, {.name = zelk::format("DC{}", i), .is_dc = true});
         note(add(grid, grid.dc_lines, DcLineArgs{.bus_from = hub, .bus_to = end, .r = 0.01}));
       }
       note(add(grid, grid.vscs,
@@ -199,7 +199,7 @@ std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
     const bool is_named = std::ranges::any_of(results.logger.entries, [&](const LogEntry& entry) {
       return entry.msg == "An outage has no solution" && entry.device == name + "@t=0";
     });
-    if (is_named == expected.converged) return std::format("{}converged: {}", name, expected.converged);
+    if (is_named == expected.converged) return zelk::format("{}converged: {}", name, expected.converged);
     if (!expected.converged) continue;
     if (!results.voltage.empty() && arma::abs(expected.V - results.voltage.col(c)).max() > 1e-6) {
       return name + "ends at other voltages";
@@ -207,12 +207,12 @@ std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
     const arma::vec difference = arma::abs(arma::real(expected.Sf) - arma::real(results.Sf.col(c)));
     if (difference.max() > tolerance) {
       const auto k = difference.index_max();
-      return std::format("{}: branch {} carries {} instead of {}", name, k, results.Sf(k, c).real(),
-                         expected.Sf[k].real());
+      return zelk::format("{}: branch {} carries {} instead of {}", name, k, results.Sf(k, c).real(),
+                          expected.Sf[k].real());
     }
     if (results.voltage.empty()) continue;
     const arma::vec apart = arma::abs(expected.V - results.voltage.col(c));
-    if (apart.max() > tolerance) return std::format("{}: bus {} is {} pu away", name, apart.index_max(), apart.max());
+    if (apart.max() > tolerance) return zelk::format("{}: bus {} is {} pu away", name, apart.index_max(), apart.max());
   }
   return "";
 }

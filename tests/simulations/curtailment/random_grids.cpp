@@ -4,6 +4,7 @@
 
 #include <doctest/doctest.h>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/simulations/contingencies/linear_analysis.hpp"
 #include "engine/simulations/curtailment/curtailment.hpp"
@@ -84,7 +85,7 @@ std::string find_overload(unsigned seed, bool has_all_kinds, const CurtailmentRe
     WindyGrid windy(seed, has_all_kinds);
     windy.dispatch(results.redispatched_p, releases_stopped_units);
     const auto [loading, where] = SafetyCheck().worst(windy.grid);
-    if (loading > 1.0 + 1e-6) return std::format("branch {}: {}", where, loading);
+    if (loading > 1.0 + 1e-6) return zelk::format("branch {}: {}", where, loading);
   }
   return "";
 }

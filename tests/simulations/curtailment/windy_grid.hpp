@@ -3,9 +3,9 @@
 // Grids with more wind and sun than their lines bear, and a check that knows nothing but devices and power flows.
 
 #include <algorithm>
-#include <format>
 #include <random>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
@@ -94,7 +94,7 @@ class SafetyCheck {
       const auto all = flows(grid, group != nullptr);
       if (!all) worst = std::max(worst, {1e9, when + " has no solution"});
       for (const Flow& flow : all.value_or(std::vector<Flow>())) {
-        if (flow.loading() > worst.first) worst = {flow.loading(), std::format("{} in {}", flow.branch, when)};
+        if (flow.loading() > worst.first) worst = {flow.loading(), zelk::format("{} in {}", flow.branch, when)};
       }
     });
     return worst;
@@ -115,7 +115,7 @@ class WindyGrid {
     site->country = country;
     const std::size_t n = smallest + pick(largest - smallest + 1);
     for (std::size_t i = 0; i < n; ++i) {
-      add_bus(grid, {.name = std::format("B{}", i), .Vnom = 220.0, .is_slack = i == 0, .substation = site});
+      add_bus(grid, {.name = zelk::format("B{}", i), .Vnom = 220.0, .is_slack = i == 0, .substation = site});
       if (i > 0) connect(pick(i), i);
       if (i > 1) connect(pick(i), i);
     }
@@ -160,7 +160,7 @@ class WindyGrid {
     const auto f = grid.buses[i];
     const auto t = grid.buses[j];
     const double x = between(0.01, 0.06);
-    const std::string name = std::format("{}-{}.{}", i, j, grid.lines.size() + grid.transformers.size());
+    const std::string name = zelk::format("{}-{}.{}", i, j, grid.lines.size() + grid.transformers.size());
     if (chance(0.15)) {
       add_transformer(grid, {.name = name, .bus_from = f, .bus_to = t, .HV = 220.0, .LV = 220.0, .r = x / 20, .x = x});
     } else {
@@ -179,7 +179,7 @@ class WindyGrid {
       const double P = chance(0.1) ? 0.0 : between(20, 250);
       const bool is_machine = kind == "Natural Gas" || kind == "Coal" || kind == "Nuclear";
       add_generator(grid, {.bus = bus,
-                           .name = std::format("{}{}", kind, grid.generators.size()),
+                           .name = zelk::format("{}{}", kind, grid.generators.size()),
                            .P = P,
                            .Qmin = -0.4 * P - 20,
                            .Qmax = 0.4 * P + 20,

@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "engine/core/format.hpp"
 #include "engine/core/zip.hpp"
 #include "engine/simulations/opf/export_results.hpp"
 #include "tests/folder.hpp"
@@ -36,11 +37,11 @@ TEST_CASE("Columns and device tables of an archive tell the same devices in the 
                                       {"system_fuel", "fuels"},
                                       {"power_by_technology", "technologies"}}) {
     std::string columns = "time";
-    std::istringstream rows(*read_zip_entry(archive, std::format("metadata/{}.csv", table)));
+    std::istringstream rows(*read_zip_entry(archive, zelk::format("metadata/{}.csv", table)));
     std::string row;
     std::getline(rows, row);
     while (std::getline(rows, row)) columns += "," + row.substr(0, row.find(','));
-    const std::string text = *read_zip_entry(archive, std::format("results/{}.csv", series));
+    const std::string text = *read_zip_entry(archive, zelk::format("results/{}.csv", series));
     CHECK(columns.size() > 4);
     CHECK(text.substr(0, text.find('\n')) == columns);
   }

@@ -4,8 +4,8 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/lp/run_highs.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -24,7 +24,7 @@ std::string text(const Values& values) {
   std::string text;
   for (const auto value : values) {
     const double rounded = std::round(1e4 * static_cast<double>(value)) / 1e4 + 0.0;
-    text += std::format("{}{:g}", text.empty() ? "" : " ", rounded);
+    text += zelk::format("{}{:g}", text.empty() ? "" : " ", rounded);
   }
   return text;
 }
@@ -70,7 +70,7 @@ std::string clashes(const OptimalPowerFlowResults& results) {
   std::string text;
   for (const LogEntry& entry : results.logger.entries) {
     if (!entry.msg.starts_with(beginning)) continue;
-    text += std::format("{}{} {}", text.empty() ? "" : ", ", entry.msg.substr(beginning.size()), entry.device);
+    text += zelk::format("{}{} {}", text.empty() ? "" : ", ", entry.msg.substr(beginning.size()), entry.device);
     if (!entry.value.empty()) text += " " + entry.value;
   }
   return text;
@@ -80,7 +80,8 @@ std::string clashes(const OptimalPowerFlowResults& results) {
 std::string warnings(const OptimalPowerFlowResults& results) {
   std::string text;
   for (const LogEntry& entry : results.logger.entries) {
-    if (entry.severity == LogSeverity::Warning) text += std::format("{}|{}|{}\n", entry.msg, entry.device, entry.value);
+    if (entry.severity == LogSeverity::Warning)
+      text += zelk::format("{}|{}|{}\n", entry.msg, entry.device, entry.value);
   }
   return text;
 }

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cmath>
-#include <format>
 #include <random>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "tests/grids.hpp"
@@ -46,7 +46,7 @@ class RandomOperation {
     for (std::size_t i = 0; i < units; ++i) {
       const double Pmax = std::round(demand / static_cast<double>(units) * between(1.0, 2.5)) + 10.0;
       add_generator(grid, {.bus = i == 0 ? grid.buses[0] : any_bus(),
-                           .name = std::format("G{}", i),
+                           .name = zelk::format("G{}", i),
                            .Qmin = -Pmax * between(0.1, 0.6),
                            .Qmax = Pmax * between(0.3, 0.9),
                            .Snom = 1.2 * Pmax,
@@ -112,7 +112,7 @@ class RandomOperation {
     const std::size_t n_ac = grid.buses.size();
     const std::size_t n = 2 + pick(2);
     for (std::size_t i = 0; i < n; ++i) {
-      const auto bus = add_bus(grid, {.name = std::format("DC{}", i), .is_dc = true});
+      const auto bus = add_bus(grid, {.name = zelk::format("DC{}", i), .is_dc = true});
       const double rate = chance(0.7) ? between(20.0, 80.0) : unlimited_rate;
       add(grid, grid.vscs, VscArgs{.bus_from = bus, .bus_to = grid.buses[pick(n_ac)], .rate = rate});
       if (i > 0)

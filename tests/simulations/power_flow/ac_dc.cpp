@@ -9,6 +9,7 @@
 #include <set>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
 #include "engine/io/matpower/convert.hpp"
@@ -82,7 +83,7 @@ class Checker {
  private:
   template <typename... Args>
   void complain(std::format_string<Args...> format, Args&&... args) {
-    complaints += std::format(format, std::forward<Args>(args)...) + "\n";
+    complaints += zelk::format(format, std::forward<Args>(args)...) + "\n";
   }
 
   bool is_explained(const std::string& device) const {
@@ -787,14 +788,14 @@ MultiCircuit contested_mesh(unsigned seed) {
   std::mt19937 random(seed);
   MultiCircuit grid = empty_grid();
   for (std::size_t i = 0; i < 30; ++i) {
-    const auto bus = add_bus(grid, {.name = std::format("B{}", i), .is_slack = i == 0});
+    const auto bus = add_bus(grid, {.name = zelk::format("B{}", i), .is_slack = i == 0});
     add_load(grid, {.bus = bus, .P = 5.0, .Q = 2.0});
     if (i % 5 == 0) add_generator(grid, {.bus = bus, .P = i == 0 ? 0.0 : 25.0, .Qmin = -500.0, .Qmax = 500.0});
     if (i == 0) continue;
     for (int k = 0; k < 2; ++k) {
       const auto from = grid.buses[i - 1 - random() % std::min<std::size_t>(i, 6)];
       const double x = 0.01 + 0.02 * static_cast<double>(random()) / static_cast<double>(std::mt19937::max());
-      const auto transformer = add_transformer(grid, {.name = std::format("T{}.{}", i, k),
+      const auto transformer = add_transformer(grid, {.name = zelk::format("T{}.{}", i, k),
                                                       .bus_from = from,
                                                       .bus_to = bus,
                                                       .r = 0.0015,

@@ -2,11 +2,11 @@
 
 #include <doctest/doctest.h>
 
-#include <format>
 #include <numbers>
 #include <random>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
@@ -301,12 +301,12 @@ class RandomPhases {
   explicit RandomPhases(unsigned seed) : random_(seed) {
     const std::size_t n = 3 + random_() % 3;
     for (std::size_t i = 0; i < n; ++i) {
-      add_bus(grid, {.name = std::format("ring {}", i), .is_slack = i == 0});
+      add_bus(grid, {.name = zelk::format("ring {}", i), .is_slack = i == 0});
       if (i > 0) add_line_between(grid.buses[i - 1], grid.buses[i]);
     }
     add_line_between(grid.buses[n - 1], grid.buses[0]);
     for (std::size_t i = 0; i < 3; ++i) {
-      const auto low = add_bus(grid, {.name = std::format("behind {}", i)});
+      const auto low = add_bus(grid, {.name = zelk::format("behind {}", i)});
       const auto transformer = add_transformer(grid, {.bus_from = grid.buses[random_() % n],
                                                       .bus_to = low,
                                                       .r = 0.005,
@@ -314,7 +314,7 @@ class RandomPhases {
                                                       .tap_module = between(0.97, 1.03)});
       transformer->conn_f = pick_winding();
       transformer->conn_t = pick_winding();
-      const auto end = add_bus(grid, {.name = std::format("end {}", i)});
+      const auto end = add_bus(grid, {.name = zelk::format("end {}", i)});
       add_line_between(low, end);
     }
   }

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/switch.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -30,7 +31,7 @@ class RandomGrid {
   std::string text;
 
   explicit RandomGrid(unsigned seed) : random_(seed) {
-    text = std::format("seed {}\n", seed);
+    text = zelk::format("seed {}\n", seed);
     choose_options();
     add_network();
     for (const auto& bus : std::vector(grid.buses.begin(), grid.buses.end())) add_devices(bus);
@@ -48,7 +49,7 @@ class RandomGrid {
 
   template <typename... Args>
   void tell(std::format_string<Args...> format, Args&&... args) {
-    text += std::format(format, std::forward<Args>(args)...) + "\n";
+    text += zelk::format(format, std::forward<Args>(args)...) + "\n";
   }
 
   void choose_options() {
@@ -241,7 +242,7 @@ class Checker {
  private:
   template <typename... Args>
   void complain(std::format_string<Args...> format, Args&&... args) {
-    complaints.push_back(std::format(format, std::forward<Args>(args)...));
+    complaints.push_back(zelk::format(format, std::forward<Args>(args)...));
   }
 
   /// The DC power flow knows no reactive power.

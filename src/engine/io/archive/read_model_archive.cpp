@@ -2,11 +2,11 @@
 
 #include <charconv>
 #include <filesystem>
-#include <format>
 #include <functional>
 #include <iostream>
 #include <sstream>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/io/archive/model_archive.hpp"
@@ -46,7 +46,7 @@ bool has_known_version(const ModelArchive& archive) {
 std::string place_text(const std::string& entry, const std::string& device = "", std::string_view key = "") {
   std::string text = "in " + entry;
   if (!device.empty()) text += ", device " + device;
-  if (!key.empty()) text += std::format(", key \"{}\"", key);
+  if (!key.empty()) text += zelk::format(", key \"{}\"", key);
   return text;
 }
 

@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <format>
 #include <numbers>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/line.hpp"
 #include "engine/devices/transformer.hpp"
@@ -30,10 +30,10 @@ std::optional<Connection> connect(std::int32_t from, const BusMap& from_buses, s
   const auto f = from_buses.find(from);
   const auto t = to_buses.find(to);
   if (f == from_buses.end() || t == to_buses.end()) {
-    logger.add_error(missing, std::format("{}->{}", from, to));
+    logger.add_error(missing, zelk::format("{}->{}", from, to));
     return std::nullopt;
   }
-  return Connection{.from = f->second, .to = t->second, .name = std::format("{}_{}_1", from, to)};
+  return Connection{.from = f->second, .to = t->second, .name = zelk::format("{}_{}_1", from, to)};
 }
 
 /// A rating of 0 is none; so is one below, which is worth a word.

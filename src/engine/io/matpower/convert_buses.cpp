@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <numbers>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/devices/generator.hpp"
 #include "engine/devices/groups.hpp"
@@ -24,7 +24,7 @@ BusMode bus_mode(const MatpowerBus& row, Logger& logger) {
   }
   logger.add_error("Unknown bus type", std::to_string(row.bus_i), std::to_string(row.type));
   throw Noted(std::runtime_error("BusMode from int failed"),
-              std::format("bus {} is of type {}, which the format doesn't have", row.bus_i, row.type));
+              zelk::format("bus {} is of type {}, which the format doesn't have", row.bus_i, row.type));
 }
 
 /// The larger of the limits. An unlimited reactive power says nothing about the size of a machine.

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <limits>
 #include <tuple>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/line.hpp"
 #include "engine/devices/shunt.hpp"
 #include "engine/devices/switch.hpp"
@@ -16,7 +16,7 @@ namespace {
 
 template <typename Record>
 std::string code_of(const Record& record) {
-  return std::format("{}_{}_{}", record.I, record.J, record.CKT);
+  return zelk::format("{}_{}_{}", record.I, record.J, record.CKT);
 }
 
 /// The first rating is the device's own; the others stand for contingencies and for protection, relative to it.
@@ -138,7 +138,7 @@ bool is_winding_active(std::int32_t STAT, std::size_t k) {
 }
 
 std::shared_ptr<Transformer3W> convert_raw_transformer_3w(const RawConversion& raw, const PsseTransformer& record) {
-  const std::string code = std::format("{}_{}_{}_{}", record.I, record.J, record.K, record.CKT);
+  const std::string code = zelk::format("{}_{}_{}_{}", record.I, record.J, record.K, record.CKT);
   const std::array buses{raw.get_bus(record.I, "transformer", code), raw.get_bus(record.J, "transformer", code),
                          raw.get_bus(record.K, "transformer", code)};
   const std::array<PsseTransformerWinding, 3>& windings = record.windings;

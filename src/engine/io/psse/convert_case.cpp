@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <format>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/shunt.hpp"
@@ -69,7 +69,7 @@ void convert_buses(RawConversion& raw) {
     raw.buses.emplace(record.I, bus);
     grid.add_bus(bus);
     if (record.GL != 0.0 || record.BL != 0.0) {
-      const std::string code = std::format("{}_1", record.I);
+      const std::string code = zelk::format("{}_1", record.I);
       grid.add_shunt(std::make_shared<Shunt>(
           ShuntArgs{.nt = grid.nt, .bus = bus, .name = code, .code = code, .G = record.GL, .B = record.BL}));
     }
@@ -86,7 +86,7 @@ std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_vie
   logger.add_error("The file has no such bus", code, std::to_string(number));
   std::ranges::replace(code, '_', '-');
   throw Noted(std::out_of_range("map::at"),
-              std::format("{} {} names bus {}, which the file doesn't have", device_class, code, number));
+              zelk::format("{} {} names bus {}, which the file doesn't have", device_class, code, number));
 }
 
 MultiCircuit convert_raw_case(const PSSeCircuit& data, std::size_t nt, std::string name, Logger& logger) {

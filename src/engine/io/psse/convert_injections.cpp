@@ -1,8 +1,8 @@
 #include <cmath>
-#include <format>
 #include <tuple>
 #include <unordered_set>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/generator.hpp"
 #include "engine/devices/load.hpp"
 #include "engine/devices/shunt.hpp"
@@ -14,7 +14,7 @@ namespace {
 
 void convert_loads(RawConversion& raw) {
   for (const PsseLoad& record : raw.data.loads) {
-    const std::string code = std::format("{}_{}", record.I, record.ID);
+    const std::string code = zelk::format("{}_{}", record.I, record.ID);
     const auto bus = raw.find_bus(record.I);
     if (!bus) {
       raw.logger.add_error("Load bus is missing! ", code);
@@ -48,7 +48,7 @@ double reactive_power(const PsseGenerator& record) {
 
 void convert_generators(RawConversion& raw) {
   for (const PsseGenerator& record : raw.data.generators) {
-    const std::string code = std::format("{}_{}", record.I, record.ID);
+    const std::string code = zelk::format("{}_{}", record.I, record.ID);
     const auto bus = raw.find_bus(record.I);
     if (!bus) {
       raw.logger.add_error("Generator bus is missing! ", code);
@@ -103,10 +103,10 @@ void convert_fixed_shunts(RawConversion& raw) {
   for (const PsseFixedShunt& record : raw.data.fixed_shunts) {
     const auto bus = raw.find_bus(record.I);
     if (!bus) {
-      raw.logger.add_error("Shunt bus is missing! ", std::format("Load{}_{}", record.I, record.ID));
+      raw.logger.add_error("Shunt bus is missing! ", zelk::format("Load{}_{}", record.I, record.ID));
       continue;
     }
-    const std::string code = std::format("{}_1", record.I);
+    const std::string code = zelk::format("{}_1", record.I);
     raw.grid.add_shunt(std::make_shared<Shunt>(ShuntArgs{.nt = raw.grid.nt,
                                                          .bus = bus,
                                                          .name = code,
@@ -135,7 +135,7 @@ std::pair<double, double> susceptance_range(const PsseSwitchedShunt& r) {
 void convert_switched_shunts(RawConversion& raw) {
   enum Mode { locked, discrete, continuous };
   for (const PsseSwitchedShunt& record : raw.data.switched_shunts) {
-    const std::string name = std::format("CtrlShunt_{}", record.I);
+    const std::string name = zelk::format("CtrlShunt_{}", record.I);
     const auto bus = raw.find_bus(record.I);
     if (!bus) {
       raw.logger.add_error("Switched shunt bus is missing! ", name);
@@ -145,7 +145,7 @@ void convert_switched_shunts(RawConversion& raw) {
     ControllableShuntArgs args{.nt = raw.grid.nt,
                                .bus = bus,
                                .name = name,
-                               .code = std::format("{}_1", record.I),
+                               .code = zelk::format("{}_1", record.I),
                                .active = record.STAT != 0,
                                .B = shares_control ? record.BINIT * record.RMPCT / 100.0 : record.BINIT,
                                .control_mode = ShuntControlMode::Discrete};

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/upfc.hpp"
 #include "engine/io/psse/convert.hpp"
@@ -13,7 +13,7 @@ namespace {
 enum ConverterType { holds_dc_voltage = 1, holds_power };
 enum ConverterMode { holds_ac_voltage = 1, fixed_power_factor };
 
-std::string link_code(std::int32_t from, std::int32_t to) { return std::format("{}_{}_1", from, to); }
+std::string link_code(std::int32_t from, std::int32_t to) { return zelk::format("{}_{}_1", from, to); }
 
 /// V + a I: the DC voltage in kV where a link holds its power, at a current of I kA.
 struct DcVoltage {
@@ -40,7 +40,7 @@ void set_resistance(const RawConversion& raw, HvdcLine& link, double RDC, const 
   if (can_carry || !link.active.get(0)) return;
   link.active.fill(false);
   raw.logger.add_warning("The DC voltage of the link is too low for its power: it is switched off", link.name,
-                         std::format("{:g} MW at {:g} kV", P, at.V));
+                         zelk::format("{:g} MW at {:g} kV", P, at.V));
 }
 
 /// A link holds the voltages of its own buses, with as much reactive power as its rating allows.
@@ -109,11 +109,11 @@ DcVoltage scheduled_voltage(const PsseVscDcLine& record) {
 void check_voltage_control(const RawConversion& raw, const std::string& code, const PsseVscConverter& converter,
                            double rate) {
   if (converter.MODE == fixed_power_factor) {
-    report_limits(raw, code, std::format("power factor {} at bus {}", converter.ACSET, converter.IBUS));
+    report_limits(raw, code, zelk::format("power factor {} at bus {}", converter.ACSET, converter.IBUS));
     return;
   }
   if (converter.MAXQ < rate || converter.MINQ > -rate) {
-    report_limits(raw, code, std::format("{} to {} MVAr at bus {}", converter.MINQ, converter.MAXQ, converter.IBUS));
+    report_limits(raw, code, zelk::format("{} to {} MVAr at bus {}", converter.MINQ, converter.MAXQ, converter.IBUS));
   }
   if (converter.REMOT > 0 && converter.REMOT != converter.IBUS) {
     raw.logger.add_warning("The link regulates its own bus, not the remote one of the file", code,

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <limits>
 #include <stdexcept>
 #include <utility>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/io/psse/columns.hpp"
 #include "engine/io/psse/sections.hpp"
@@ -102,9 +102,9 @@ void store(std::string_view token, std::int32_t& field, const Input& input) {
 /// Tells of a field that is left out and has another value here than in the format.
 template <typename Value>
 void check_gap(std::string_view name, const Value& value, std::string_view format_default, Input& input) {
-  const std::string text = std::format("{}", value);
+  const std::string text = zelk::format("{}", value);
   if (text == format_default) return;
-  input.add_gap(std::format("{} is left out and read as {}: the format has {} there", name, text, format_default));
+  input.add_gap(zelk::format("{} is left out and read as {}: the format has {} there", name, text, format_default));
 }
 
 template <typename Record, std::size_t n>
@@ -159,7 +159,7 @@ std::vector<PsseBus> parse_buses(Input& input, const std::vector<PsseArea>& area
 }
 
 std::vector<PsseGenerator> parse_generators(Input& input, double SBASE) {
-  const std::string MBASE = std::format("{}", SBASE);
+  const std::string MBASE = zelk::format("{}", SBASE);
   return parse_records(input, "generator", generator_columns,
                        {{&PsseGenerator::QT, "QT", "9999"},
                         {&PsseGenerator::QB, "QB", "-9999"},
@@ -312,7 +312,7 @@ std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
 
 void report_gaps(const Input& input) {
   for (const Gap& gap : input.gaps) {
-    const std::string others = gap.records > 1 ? std::format(" and {} more", gap.records - 1) : "";
+    const std::string others = gap.records > 1 ? zelk::format(" and {} more", gap.records - 1) : "";
     input.logger.add_warning(gap.message, gap.first_record + others);
   }
 }

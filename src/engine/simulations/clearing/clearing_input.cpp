@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <stdexcept>
+
+#include "engine/core/format.hpp"
 
 namespace zelk::clearing {
 
@@ -13,12 +14,12 @@ template <typename T>
 void check_length(const char* name, const std::vector<T>& values, std::size_t length, const char* owners) {
   if (values.size() == length) return;
   throw std::invalid_argument(
-      std::format("{} has {} entries, but there are {} {}", name, values.size(), length, owners));
+      zelk::format("{} has {} entries, but there are {} {}", name, values.size(), length, owners));
 }
 
 void check_not_negative(const char* name, const std::vector<std::int32_t>& indices) {
   for (std::size_t i = 0; i < indices.size(); ++i) {
-    if (indices[i] < 0) throw std::invalid_argument(std::format("{}[{}] is negative: {}", name, i, indices[i]));
+    if (indices[i] < 0) throw std::invalid_argument(zelk::format("{}[{}] is negative: {}", name, i, indices[i]));
   }
 }
 
@@ -26,14 +27,14 @@ void check_not_negative(const char* name, const std::vector<std::int32_t>& indic
 void check_indices(const char* name, const std::vector<std::int32_t>& indices, std::size_t count, const char* owners) {
   for (std::size_t i = 0; i < indices.size(); ++i) {
     if (indices[i] < 0 || static_cast<std::size_t>(indices[i]) < count) continue;
-    throw std::invalid_argument(std::format("{}[{}] is {}, but there are {} {}", name, i, indices[i], count, owners));
+    throw std::invalid_argument(zelk::format("{}[{}] is {}, but there are {} {}", name, i, indices[i], count, owners));
   }
 }
 
 void check_numbers(const char* name, const std::vector<double>& values, bool allows_infinity = false) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (std::isfinite(values[i]) || (allows_infinity && !std::isnan(values[i]))) continue;
-    throw std::invalid_argument(std::format("{}[{}] is {}", name, i, values[i]));
+    throw std::invalid_argument(zelk::format("{}[{}] is {}", name, i, values[i]));
   }
 }
 
@@ -42,7 +43,7 @@ void check_shares(const char* name, const std::vector<double>& shares) {
   constexpr double rounding_error = 1e-9;
   for (std::size_t i = 0; i < shares.size(); ++i) {
     if (shares[i] <= 1.0 + rounding_error) continue;
-    throw std::invalid_argument(std::format("{}[{}] is {}, but a share is 1 at most", name, i, shares[i]));
+    throw std::invalid_argument(zelk::format("{}[{}] is {}, but a share is 1 at most", name, i, shares[i]));
   }
 }
 
@@ -50,7 +51,7 @@ void check_shares(const char* name, const std::vector<double>& shares) {
 void check_value(const char* name, std::size_t i, double value) {
   constexpr double most = 1e15;
   if (std::abs(value) <= most) return;
-  throw std::invalid_argument(std::format("{}[{}] makes a value of {}, more than can be compared", name, i, value));
+  throw std::invalid_argument(zelk::format("{}[{}] makes a value of {}, more than can be compared", name, i, value));
 }
 
 }  // namespace
@@ -89,7 +90,7 @@ void check(const ClearingInput& input) {
   check_numbers("export_cap", input.export_cap, true);
   check_numbers("france_fixed", input.france_fixed);
   if (!(input.dt > 0.0) || !std::isfinite(input.dt)) {
-    throw std::invalid_argument(std::format("dt is {}, but a period has a length", input.dt));
+    throw std::invalid_argument(zelk::format("dt is {}, but a period has a length", input.dt));
   }
   for (std::size_t i = 0; i < input.n_orders(); ++i) check_value("price", i, input.price[i] * input.power[i]);
   for (std::size_t k = 0; k < input.n_sco(); ++k) check_value("sco_mic", k, std::max(input.sco_mic[k], 0.0) / input.dt);

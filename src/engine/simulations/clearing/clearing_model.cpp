@@ -7,13 +7,13 @@
 
 #include <chrono>
 #include <cmath>
-#include <format>
 #include <limits>
 #include <stdexcept>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/lp/run_highs.hpp"
 
@@ -118,8 +118,8 @@ void ClearingModel::pass(HighsLp lp) {
     const double least = input_.import_cap[p];
     const double most = input_.export_cap[p];
     if (least <= most) continue;
-    throw Noted(error, std::format("the least flow import_cap[{}] is {}, above the largest, export_cap[{}], of {}", p,
-                                   least, p, most));
+    throw Noted(error, zelk::format("the least flow import_cap[{}] is {}, above the largest, export_cap[{}], of {}", p,
+                                    least, p, most));
   }
   throw error;
 }

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <numeric>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -48,10 +49,10 @@ namespace {
 using Row = std::vector<std::string>;
 
 std::string to_cell(std::uint64_t value, int) { return std::to_string(value); }
-std::string to_cell(double value, int precision) { return std::format("{:.{}f}", value, precision); }
+std::string to_cell(double value, int precision) { return zelk::format("{:.{}f}", value, precision); }
 std::string to_cell(bool value, int) { return value ? "true" : "false"; }
 std::string to_cell(const std::complex<double>& x, int) {
-  return std::format("{:.6f} {} {:.6f}j", x.real(), x.imag() >= 0.0 ? '+' : '-', std::abs(x.imag()));
+  return zelk::format("{:.6f} {} {:.6f}j", x.real(), x.imag() >= 0.0 ? '+' : '-', std::abs(x.imag()));
 }
 std::string to_cell(std::string text, int) {
   std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r'; }, ' ');

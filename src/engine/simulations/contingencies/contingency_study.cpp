@@ -1,8 +1,7 @@
 #include "engine/simulations/contingencies/contingency_study.hpp"
 
-#include <format>
-
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -63,7 +62,7 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
   require_limits(nc, {DeviceKindCode::Branch});
   log.merge(results.logger);
   if (!results.converged) {
-    log.add_error("The intact grid has no solution", std::format("t={}", t));
+    log.add_error("The intact grid has no solution", zelk::format("t={}", t));
     return;
   }
   const arma::cx_vec S = flows_at_stronger_ends(results);
@@ -89,7 +88,7 @@ void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_f
   for (const LogEntry& entry : of_power_flow.entries) {
     if (entry.severity == LogSeverity::Error) reason = entry.msg + " " + entry.device;
   }
-  log.add_error("An outage has no solution", std::format("{}@t={}", outage.group->name, t), reason);
+  log.add_error("An outage has no solution", zelk::format("{}@t={}", outage.group->name, t), reason);
 }
 
 arma::vec directed(const arma::cx_vec& S) {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <numeric>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 
 namespace zelk {
@@ -14,7 +14,7 @@ namespace {
 
 void check_positions(const arma::uvec& positions, std::size_t count, const char* what) {
   if (positions.is_empty() || positions.max() < count) return;
-  throw std::out_of_range(std::format("{} {} is beyond the {} of the circuit", what, positions.max(), count));
+  throw std::out_of_range(zelk::format("{} {} is beyond the {} of the circuit", what, positions.max(), count));
 }
 
 /// Columns of the unit matrix.

@@ -1,8 +1,8 @@
 #include "engine/simulations/contingencies/linear_network.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/units.hpp"
 
 #include <algorithm>
-#include <format>
 #include <span>
 #include <stdexcept>
 
@@ -76,7 +76,7 @@ void check_sides(const NumericalCircuit& island) {
   const arma::ivec& is_dc = island.bus_data.is_dc;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
     if ((is_dc(branches.F[k]) != 0) == (is_dc(branches.T[k]) != 0)) continue;
-    throw std::runtime_error(std::format("The branch {} is nether fully AC not fully DC :(", k));
+    throw std::runtime_error(zelk::format("The branch {} is nether fully AC not fully DC :(", k));
   }
 }
 

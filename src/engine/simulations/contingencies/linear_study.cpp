@@ -1,5 +1,5 @@
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
@@ -38,7 +38,7 @@ class LinearStudy {
       linear_.emplace_back(step.nc, step.results, networks_.back(), study.options.pf_options);
       const Reason reason = linear_.back().why_none_is_linear();
       if (reason && step.results.converged) {
-        step.log.add_info("Each outage gets a power flow of its own", std::format("t={}", step.t), reason);
+        step.log.add_info("Each outage gets a power flow of its own", zelk::format("t={}", step.t), reason);
       }
     }
   }

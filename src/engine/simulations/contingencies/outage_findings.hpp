@@ -1,8 +1,8 @@
 #pragma once
 
-#include <format>
 #include <mutex>
 
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
 #include "engine/simulations/contingencies/contingency_results.hpp"
@@ -35,8 +35,8 @@ class LargestCutOffs {
     for (std::size_t c = 0; c < largest_.size(); ++c) {
       const auto [power, t] = largest_[c];
       if (power == 0.0) continue;
-      log.add_warning("An outage cuts off loads", std::format("{}@t={}", outages_[c].group->name, t),
-                      std::format("{:.6g} MW", power));
+      log.add_warning("An outage cuts off loads", zelk::format("{}@t={}", outages_[c].group->name, t),
+                      zelk::format("{:.6g} MW", power));
     }
   }
 

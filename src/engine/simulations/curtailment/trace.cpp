@@ -1,10 +1,10 @@
 #include "engine/simulations/curtailment/trace.hpp"
 
-#include <format>
 #include <iostream>
 #include <map>
 #include <ranges>
 
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -56,7 +56,7 @@ void CurtailmentTrace::list(const Congestions& congestions) {
 }
 
 void CurtailmentTrace::tell_relief(const Congestion& congestion, double excess, double left) {
-  const std::string place = congestion.branch ? std::format("branch {}", *congestion.branch)
+  const std::string place = congestion.branch ? zelk::format("branch {}", *congestion.branch)
                                               : "outage " + study_.outages[*congestion.outage].group->name;
   text_ << "Trying to reduce " << excess << " at " << place << "\n";
   if (left > 0.0) {
@@ -67,7 +67,7 @@ void CurtailmentTrace::tell_relief(const Congestion& congestion, double excess, 
 }
 
 void CurtailmentTrace::tell_what_stays(const Congestions* congestions, bool is_stopped) {
-  const auto at = [&](const std::string& name) { return std::format("{}@t={}", name, results_.time_index); };
+  const auto at = [&](const std::string& name) { return zelk::format("{}@t={}", name, results_.time_index); };
   Logger& log = results_.logger;
   if (study_.options.max_iter == 0) return log.add_error("Nothing is relieved: max_iter is 0", at(""));
   if (!congestions && !is_stopped) {
@@ -96,11 +96,11 @@ void CurtailmentTrace::tell_what_stays(const Congestions* congestions, bool is_s
   for (const auto& states : overloads | std::views::values) {
     const Congestion& worst = *std::ranges::max(states, {}, &Congestion::size);
     std::string when = worst.outage ? "after " + study_.outages[*worst.outage].group->name : "in the intact grid";
-    if (states.size() > 1) when += std::format(", the most of {} outages", states.size());
+    if (states.size() > 1) when += zelk::format(", the most of {} outages", states.size());
     log.add_error(is_stopped ? "A branch was still overloaded when the relief ended"
                              : "A branch stays overloaded: no redispatch was found that is worth its cost",
-                  at(branch_names_[*worst.branch]), std::format("{:.2f} MVA {}", worst.size, when),
-                  std::format("{:.2f} MVA", worst.rating), "Branch", "", when);
+                  at(branch_names_[*worst.branch]), zelk::format("{:.2f} MVA {}", worst.size, when),
+                  zelk::format("{:.2f} MVA", worst.rating), "Branch", "", when);
   }
 }
 

@@ -1,13 +1,13 @@
 #include "engine/simulations/investments/investments_evaluation.hpp"
 
 #include <algorithm>
-#include <format>
 #include <numeric>
 #include <set>
 #include <stdexcept>
 #include <string>
 #include <utility>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/investments/investment_problem.hpp"
 #include "engine/simulations/investments/opf_scorer.hpp"
 #include "engine/simulations/investments/power_flow_scorer.hpp"
@@ -142,7 +142,7 @@ void warn_of_better_combination(const InvestmentGroupTable& groups, InvestmentsE
   if (!(results.f(cheapest, money) < best[money] - rounding_error * std::abs(best[money]))) return;
   results.logger.add_warning("Another combination costs less than the best one and is technically as good",
                              groups.describe(to_combination(results.x.row(cheapest))),
-                             std::format("{:.6g}", results.f(cheapest, money)), std::format("{:.6g}", best[money]));
+                             zelk::format("{:.6g}", results.f(cheapest, money)), zelk::format("{:.6g}", best[money]));
 }
 
 void warn_of_no_solution(InvestmentsEvaluationResults& results) {

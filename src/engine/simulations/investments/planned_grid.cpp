@@ -1,10 +1,10 @@
 #include "engine/simulations/investments/planned_grid.hpp"
 
-#include <format>
 #include <stdexcept>
 #include <unordered_set>
 
 #include "engine/compiler/numerical_circuit.hpp"
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 
 namespace zelk {
@@ -90,7 +90,7 @@ void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& gro
   for (const auto& bus : grid.buses) {
     const auto [known, is_new] = names.try_emplace(bus->idtag, bus->name);
     if (!is_new) {
-      throw std::invalid_argument(std::format("The buses {} and {} have the same idtag", known->second, bus->name));
+      throw std::invalid_argument(zelk::format("The buses {} and {} have the same idtag", known->second, bus->name));
     }
   }
   const PlannedGrid::Targets targets = find_targets(grid, groups);

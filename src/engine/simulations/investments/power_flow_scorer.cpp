@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
-#include <format>
 #include <map>
 #include <mutex>
 
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -89,7 +89,7 @@ void PowerFlowScorer::run_step(Candidate& candidate, StepCompiler& compiler, std
   const double lost = lost_supply(circuit, supply, given_supply_[k]);
   if (!results.converged) {
     log_failure(log, "The power flow does not converge", groups_.describe(candidate.combination),
-                std::format("time step {}", steps_[k]), results.logger);
+                zelk::format("time step {}", steps_[k]), results.logger);
   } else if (lost > 0.0) {
     warn_of_lost_supply(log, groups_.describe(candidate.combination), lost, steps_[k]);
   }

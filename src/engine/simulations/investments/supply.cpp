@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <complex>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 
 namespace zelk {
@@ -94,7 +94,7 @@ double lost_supply(const NumericalCircuit& circuit, const std::vector<Supply>& s
 }
 
 void warn_of_lost_supply(Logger& logger, const std::string& combination, double lost, std::uint64_t t) {
-  logger.add_warning("Customers would be cut off", combination, std::format("{:.3f} MW at time step {}", lost, t));
+  logger.add_warning("Customers would be cut off", combination, zelk::format("{:.3f} MW at time step {}", lost, t));
 }
 
 }  // namespace zelk

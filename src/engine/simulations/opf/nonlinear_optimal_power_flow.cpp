@@ -1,11 +1,11 @@
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 
-#include <format>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/compile.hpp"
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/simulations/opf/left_out.hpp"
@@ -32,7 +32,7 @@ void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowRes
   for (std::size_t k = 0; k < active.n_elem; ++k)
     results.load_shedding(loads.original_idx[active[k]], 0) = std::abs(P[k]);
   log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0],
-                  std::format("{:.6g} MW", arma::accu(P)));
+                  zelk::format("{:.6g} MW", arma::accu(P)));
 }
 
 /// False where the grid, or one of its islands, has no solution.

@@ -2,13 +2,13 @@
 
 #include <chrono>
 #include <cmath>
-#include <format>
 #include <map>
 #include <numeric>
 #include <ranges>
 #include <set>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/opf/linear/solve_groups.hpp"
 
@@ -68,13 +68,13 @@ void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& 
     sum += energy[i];
     if (++count > most_names) continue;
     const double power = results.load_shedding(i, t);
-    names += std::format("{}{} ({:.6g} MW at {:.6g} per MWh)", count > 1 ? ", " : "", grid.loads[i]->name, power,
-                         results.load_shedding_cost(i, t) / power);
+    names += zelk::format("{}{} ({:.6g} MW at {:.6g} per MWh)", count > 1 ? ", " : "", grid.loads[i]->name, power,
+                          results.load_shedding_cost(i, t) / power);
   }
   if (count == 0) return;
-  if (count > most_names) names += std::format(" and {} more", count - most_names);
+  if (count > most_names) names += zelk::format(" and {} more", count - most_names);
   log.add_warning("Loads are shed: power costs more than their Cost, or can't reach them", names,
-                  std::format("{:.6g} MWh", sum));
+                  zelk::format("{:.6g} MWh", sum));
 }
 
 /// One line for each branch that carries more than its rating, in the intact grid or after a contingency: it costs less
@@ -102,9 +102,9 @@ void report_overloads(const LinearOpfStudy& study, const OptimalPowerFlowResults
   for (const auto& [_, overloads] : found) {
     const auto& [contingency, branch, t, power] = std::ranges::max(overloads, {}, &Overload::power);
     const bool is_intact = contingency == intact;
-    const std::string others = overloads.size() > 1 ? std::format(", the most in {} steps", overloads.size()) : "";
+    const std::string others = overloads.size() > 1 ? zelk::format(", the most in {} steps", overloads.size()) : "";
     log.add_warning(is_intact ? "A branch is overloaded" : "A contingency overloads a branch",
-                    std::format("{}@t={}", names[branch], t), std::format("{:f} MW{}", power, others), "", "", "",
+                    zelk::format("{}@t={}", names[branch], t), zelk::format("{:f} MW{}", power, others), "", "", "",
                     is_intact ? "" : contingencies[contingency]);
   }
 }

@@ -1,8 +1,8 @@
 #include "engine/simulations/opf/results.hpp"
 
-#include <format>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 
 namespace zelk {
@@ -32,7 +32,7 @@ void OptimalPowerFlowResults::clear_step(std::size_t t) {
 void require_step(std::uint64_t t, const arma::vec& time_array) {
   if (t < time_array.n_elem) return;
   throw Noted(std::out_of_range("Mat::operator(): index out of bounds"),
-              std::format("Time step {} is beyond the {} steps of the grid", t, time_array.n_elem));
+              zelk::format("Time step {} is beyond the {} steps of the grid", t, time_array.n_elem));
 }
 
 }  // namespace zelk

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <complex>
-#include <format>
 #include <iostream>
 #include <numbers>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -18,7 +19,7 @@ constexpr auto imaginary_part = [](const arma::cx_double& x) { return x.imag(); 
 constexpr auto modulus = [](const arma::cx_double& x) { return std::abs(x); };
 constexpr auto degrees = [](const arma::cx_double& x) { return std::arg(x) * 180.0 / std::numbers::pi; };
 
-std::string to_cell(double x) { return std::format("{:.6f}", x); }
+std::string to_cell(double x) { return zelk::format("{:.6f}", x); }
 std::string to_cell(arma::uword x) { return std::to_string(x); }
 
 /// The table of a time step, which grows column by column.
@@ -48,7 +49,7 @@ class Table {
     for (arma::uword i = 0; i + 1 < lines_.size(); ++i) cells.push_back(to_cell(value_of(i)));
     const std::size_t width = std::ranges::max(cells, {}, &std::string::size).size();
     for (std::size_t i = 0; i < cells.size(); ++i) {
-      lines_[i] += std::format("{}{:>{}}", lines_[i].empty() ? "" : "  ", cells[i], width);
+      lines_[i] += zelk::format("{}{:>{}}", lines_[i].empty() ? "" : "  ", cells[i], width);
     }
   }
 

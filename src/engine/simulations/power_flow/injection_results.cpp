@@ -12,9 +12,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <utility>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
@@ -158,16 +158,16 @@ void report_slack_units(const GeneratorData& machines, int t, const char* kind, 
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     const arma::sword bus = machines.bus_idx[i];
     if (!machines.active[i] || !buses.are_live(bus) || !buses.is_slack(static_cast<arma::uword>(bus))) continue;
-    const auto name = [&] { return std::format("{}@t={}", machines.names[i], t); };
+    const auto name = [&] { return zelk::format("{}@t={}", machines.names[i], t); };
     if (p[i] > machines.pmax[i] + noise && !buses.options.distributed_slack) {
       logger.add_warning("The slack unit delivers more than it has: distributed_slack shares it among all units",
-                         name(), std::format("{:.1f} MW", p[i]), std::format("{:.1f} MW", machines.pmax[i]), kind);
+                         name(), zelk::format("{:.1f} MW", p[i]), zelk::format("{:.1f} MW", machines.pmax[i]), kind);
     }
     const bool is_within = q[i] <= machines.qmax[i] + noise && q[i] >= machines.qmin[i] - noise;
     if (is_within || !buses.options.control_q || !has_reactive_power) continue;
     logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus", name(),
-                       std::format("{:.1f} MVAr", q[i]),
-                       std::format("{:.1f} to {:.1f} MVAr", machines.qmin[i], machines.qmax[i]), kind);
+                       zelk::format("{:.1f} MVAr", q[i]),
+                       zelk::format("{:.1f} to {:.1f} MVAr", machines.qmin[i], machines.qmax[i]), kind);
   }
 }
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <limits>
 
+#include "engine/core/format.hpp"
 #include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
@@ -134,7 +134,7 @@ class Search {
     if (quality_ == Quality::Odd) {
       const OddPlace odd = *find_odd_place(best_, problem_.circuit);
       logger_.add_warning(std::string("The only solution found ") + odd.what, odd.device,
-                          std::format("{:.3f}", odd.value));
+                          zelk::format("{:.3f}", odd.value));
     }
     if (!best_.converged) log_unsolved();
     best_.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
@@ -168,7 +168,7 @@ class Search {
                            (quality == quality_ ? results.norm_f < best_.norm_f : quality > quality_);
     if (!is_better) {
       logger_.add_info("Tried solver but it did not improve the solution", solver_type_to_text(method),
-                       std::format("{:.6g}", results.norm_f), std::format("{:.6g}", best_.norm_f), "", "",
+                       zelk::format("{:.6g}", results.norm_f), zelk::format("{:.6g}", best_.norm_f), "", "",
                        text_of(way.from));
       return;
     }
@@ -177,21 +177,21 @@ class Search {
       best_ = std::move(results);
       quality_ = quality;
     } else {
-      logger_.add_info("Tried solution is garbage", solver_type_to_text(method), std::format("{:.6g}", results.norm_f),
+      logger_.add_info("Tried solution is garbage", solver_type_to_text(method), zelk::format("{:.6g}", results.norm_f),
                        "0.1", "", "", text_of(way.from));
     }
   }
 
   void log_unsolved() const {
     const NumericalCircuit& circuit = problem_.circuit;
-    const auto bus = [&](arma::uword i) { return std::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
+    const auto bus = [&](arma::uword i) { return zelk::format("{}@t={}", circuit.bus_data.names[i], circuit.t_idx); };
     if (nearest_.error <= tolerance_) {
       logger_.add_error("Not solved: the powers balance, but the controls do not converge in the island of", bus(0), "",
                         "", "Bus");
     } else if (nearest_.method != SolverType::NoSolver) {
       logger_.add_error(
           "Not solved: " + solver_type_to_text(nearest_.method) + " came nearest, its largest mismatch at",
-          bus(nearest_.worst_bus), std::format("{:.6g}", nearest_.error), std::format("{:.6g}", tolerance_), "Bus");
+          bus(nearest_.worst_bus), zelk::format("{:.6g}", nearest_.error), zelk::format("{:.6g}", tolerance_), "Bus");
     } else if (const arma::uvec odd = arma::find_nonfinite(problem_.S); !odd.is_empty()) {
       logger_.add_error("Not solved: the power is not a finite number at", bus(odd[0]), "", "", "Bus");
     } else {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -52,7 +52,7 @@ void warn_of_missing_earth(const NumericalCircuit& island, const PhaseCircuit& c
     if (current <= 10.0 * tolerance) continue;
     logger.add_warning(
         "The loads behind a delta winding need a return path through the earth: the winding is solved as earthed",
-        island.bus_data.names[bus], std::format("{:.6g}", current), "0", "Bus");
+        island.bus_data.names[bus], zelk::format("{:.6g}", current), "0", "Bus");
   }
 }
 
@@ -101,7 +101,7 @@ void warn_of_collapse(const NumericalCircuit& island, const PhaseCircuit& circui
   const arma::uword lowest = lowest_phase(circuit, V);
   if (std::abs(V[lowest]) >= lowest_ordinary_voltage) return;
   logger.add_warning("The solution found has a phase below half its nominal voltage",
-                     island.bus_data.names[lowest / conductors], std::format("{:.3f}", std::abs(V[lowest])));
+                     island.bus_data.names[lowest / conductors], zelk::format("{:.3f}", std::abs(V[lowest])));
 }
 
 /// The conductor of a bus at which the mismatch is largest.
@@ -131,7 +131,7 @@ SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& 
   } else if (growth.part > 0.0) {
     log.add_error("Not solved: the voltages collapse at this share of the loads",
                   island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
-                  std::format("{:.3f}", growth.part), "1", "Bus");
+                  zelk::format("{:.3f}", growth.part), "1", "Bus");
   }
   logger.merge(log);
   return outcome;
@@ -178,8 +178,8 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
   } else {
     results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
     logger.add_error("Not solved: the largest mismatch stands at",
-                     std::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),
-                     std::format("{:.6g}", outcome.error), std::format("{:.6g}", options.tolerance), "Bus");
+                     zelk::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),
+                     zelk::format("{:.6g}", outcome.error), zelk::format("{:.6g}", options.tolerance), "Bus");
   }
   results.reports.push_back(
       {{{results.method, results.converged, results.iterations, results.norm_f, results.elapsed}}});

@@ -6,12 +6,12 @@
 // A matrix holds one column a time step, so that a step is written as one piece and worker threads never share a cache
 // line. Files and Python see it the other way round, one row a time step.
 
-#include <format>
 #include <optional>
 #include <stdexcept>
 #include <tuple>
 #include <type_traits>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/results/device_families.hpp"
 #include "utils/memory.hpp"
 
@@ -72,7 +72,7 @@ void store_step(Results& results, const Step& step, std::size_t t) {
           if (matrix.empty()) return;  // the grid has none of these devices
           if (values.n_elem != matrix.n_rows) {
             throw std::logic_error(
-                std::format("The series {} has {} values for {} devices", series.name, values.n_elem, matrix.n_rows));
+                zelk::format("The series {} has {} values for {} devices", series.name, values.n_elem, matrix.n_rows));
           }
           if constexpr (std::is_same_v<typename Matrix::elem_type, typename Column::elem_type>) {
             matrix.col(t) = values;

@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
-#include <format>
 
 #include "engine/compiler/reduced_matrices.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
@@ -114,8 +114,8 @@ void add_nodal_balance(OpfStep& step) {
     }
     const LpAtom& va = vars.va.at(step.t, bus);
     if (std::holds_alternative<LpVarPtr>(va.value)) step.add_cst("island_bus_", bus, va == 0.0);
-    step.log.add_warning("bus isolated", std::format("{}@t={}", buses.names[bus], step.nc.t_idx),
-                         balance.offset == 0.0 ? "" : std::format("{:f} MW", balance.offset * step.nc.Sbase));
+    step.log.add_warning("bus isolated", zelk::format("{}@t={}", buses.names[bus], step.nc.t_idx),
+                         balance.offset == 0.0 ? "" : zelk::format("{:f} MW", balance.offset * step.nc.Sbase));
   }
   for (const arma::uword bus : step.nc.get_simulation_indices().vd) {
     const auto* angle = std::get_if<LpVarPtr>(&vars.va.at(step.t, bus).value);

@@ -9,9 +9,9 @@
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 
 #include <algorithm>
-#include <format>
 #include <map>
 
+#include "engine/core/format.hpp"
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"
 
@@ -86,7 +86,7 @@ ContingencyLimits::Limit ContingencyLimits::add_limit(std::size_t t, std::size_t
   add_row(flow, factors.hvdc_odf, factors.hvdc_indices, vars.hvdc_vars.flows, t, branch);
   add_row(flow, factors.vsc_odf, factors.vsc_indices, vars.vsc_vars.flows, t, branch);
 
-  const std::string suffix = std::format("{}_{}_{}", t, branch, contingency);
+  const std::string suffix = zelk::format("{}_{}_{}", t, branch, contingency);
   Limit limit{t, contingency, branch, model.add_var("br_cst_flow_pos_sl_" + suffix, 0.0),
               model.add_var("br_cst_flow_neg_sl_" + suffix, 0.0)};
   flow += LpExp(limit.pos) - limit.neg;

@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/core/units.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
@@ -24,7 +24,7 @@ LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
   const arma::ivec& is_dc = step.nc.bus_data.is_dc;
   if (is_dc[links.F[i]] || is_dc[links.T[i]]) {
     throw std::invalid_argument(
-        std::format("HVDC line {} follows the angles of its buses, but a DC bus has none", links.names[i]));
+        zelk::format("HVDC line {} follows the angles of its buses, but a DC bus has none", links.names[i]));
   }
   const LpVarPtr& from = step.vars.bus_vars.va.at(step.t, links.F[i]).asVar();
   const LpVarPtr& to = step.vars.bus_vars.va.at(step.t, links.T[i]).asVar();
@@ -32,7 +32,7 @@ LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
   const double P0 = step.per_unit(links.Pset[i]);
   double k = step.per_unit(links.angle_droop[i]) / degree;
   if (std::abs(k) < 1e-5) {
-    step.log.add_warning("droop below threshold set to 1", std::format("HVDC line {}", i), std::format("{:f}", k),
+    step.log.add_warning("droop below threshold set to 1", zelk::format("HVDC line {}", i), zelk::format("{:f}", k),
                          "abs(droop) < 1e-5");
     k = 1.0;
   }
@@ -80,7 +80,7 @@ LpVarPtr add_hvdc_flow(OpfStep& step, std::size_t i) {
       return step.add_var("hvdc_flow_", i, is_free ? -step.per_unit(rate) : P, is_free ? step.per_unit(rate) : P);
     }
   }
-  throw std::runtime_error(std::format("OPF: Unknown HVDC control mode {}", static_cast<int>(links.control_mode[i])));
+  throw std::runtime_error(zelk::format("OPF: Unknown HVDC control mode {}", static_cast<int>(links.control_mode[i])));
 }
 
 }  // namespace

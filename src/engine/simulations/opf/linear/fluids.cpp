@@ -11,10 +11,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <functional>
 #include <map>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -33,7 +33,7 @@ const Meanings of_water{
 double hydro_coefficient(Logger& log, const std::string& kind, double flow_rate, double efficiency, double power_bound,
                          double Sbase) {
   const auto refuse = [&](const std::string& what, double value) {
-    log.add_error("Invalid " + what + " for hydro OPF coefficient", "", std::format("{:f}", value), "0.000000");
+    log.add_error("Invalid " + what + " for hydro OPF coefficient", "", zelk::format("{:f}", value), "0.000000");
     return 0.0;
   };
   const auto is_positive = [](double value) { return std::isfinite(value) && value > 0.0; };
@@ -57,8 +57,8 @@ void add_reservoirs(OpfStep& step) {
                                nodes.max_soc[i] * nodes.max_level[i] / volume_unit);
     vars.current_level.at(step.t, i) = volume_unit * level;
     if (nodes.min_level[i] > lowest) {
-      step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], std::format("{:f}", lowest),
-                         std::format("{:f}", nodes.min_level[i]), "FluidNode");
+      step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], zelk::format("{:f}", lowest),
+                         zelk::format("{:f}", nodes.min_level[i]), "FluidNode");
     }
   }
 }
@@ -93,7 +93,7 @@ void add_plants(OpfStep& step, const FluidInjectionData& plants, const PlantKind
     const arma::sword node = plants.plant_idx[i];
     const arma::sword generator = plants.generator_idx[i];
     if (node < 0 || generator < 0) {
-      step.log.add_error(std::format("Skipping {} with unresolved plant or generator", kind.name), plants.names[i]);
+      step.log.add_error(zelk::format("Skipping {} with unresolved plant or generator", kind.name), plants.names[i]);
       continue;
     }
     // A plant that draws power has a negative one. It moves the more fluid, the better it is.
@@ -107,9 +107,9 @@ void add_plants(OpfStep& step, const FluidInjectionData& plants, const PlantKind
     take(node, flow);
     const double wrong = kind.draws_power ? generators.pmax[generator] : -generators.pmin[generator];
     if (wrong > 0.0) {
-      step.log.add_error(std::format("{} generator {} is not possible", kind.generator_name,
-                                     kind.draws_power ? "pmax > 0" : "pmin < 0"),
-                         generators.names[generator], std::format("{:f}", kind.draws_power ? wrong : -wrong),
+      step.log.add_error(zelk::format("{} generator {} is not possible", kind.generator_name,
+                                      kind.draws_power ? "pmax > 0" : "pmin < 0"),
+                         generators.names[generator], zelk::format("{:f}", kind.draws_power ? wrong : -wrong),
                          "0.000000");
     }
   }

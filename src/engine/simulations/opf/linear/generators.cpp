@@ -21,8 +21,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -215,13 +215,13 @@ void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, cons
   if (!(up > range)) {
     if (step.t > 0) add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, starting_up);
   } else if (generators.ramp_up[i] < lp_infinity) {
-    step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], std::format("{:f}", up),
-                         std::format("{:f}", pmax));
+    step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], zelk::format("{:f}", up),
+                         zelk::format("{:f}", pmax));
   }
   const double down = step.hours_since_last * generators.ramp_down[i];
   if (down < -range) {
-    step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], std::format("{:f}", down),
-                       std::format("{:f}", -pmax));
+    step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], zelk::format("{:f}", down),
+                       zelk::format("{:f}", -pmax));
   } else if (step.t > 0 && !(generators.ramp_down[i] >= lp_infinity) &&
              !(step.per_unit(down) > greatest_fall(step, i))) {
     add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, shutting_down);
@@ -327,8 +327,8 @@ void count_starts(const GenerationVars& vars, LpModel& model) {
     LpExp starts;
     for (std::size_t t = 0; t < vars.starting_up.n_rows; ++t) starts += vars.starting_up.at(t, i);
     if (starts.coefficients.size() < 2) continue;
-    const LpVarPtr count = model.add_int(std::format("gen_starts_{}", i), 0.0, vars.starting_up.n_rows);
-    model.add_cst(std::move(starts) == LpExp(count), std::format("binary_starts_0_{}", i));
+    const LpVarPtr count = model.add_int(zelk::format("gen_starts_{}", i), 0.0, vars.starting_up.n_rows);
+    model.add_cst(std::move(starts) == LpExp(count), zelk::format("binary_starts_0_{}", i));
   }
 }
 
@@ -354,7 +354,7 @@ void add_generators_redispatch(OpfStep& step) {
     set_limits(step, i, p);
     if (P0 < p->lb || P0 > p->ub) {
       step.log.add_warning("A unit beyond its limits stays there unless the redispatch brings it back",
-                           generators.names[i], std::format("{:f}", generators.p[i]));
+                           generators.names[i], zelk::format("{:f}", generators.p[i]));
       step.model.set_var_bounds(*p, std::min(p->lb, P0), std::max(p->ub, P0));
     }
     return linear_cost(step, i);

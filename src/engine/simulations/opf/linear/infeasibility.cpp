@@ -9,9 +9,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <ranges>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/linear/variables.hpp"
 
 namespace zelk {
@@ -67,10 +67,10 @@ class Explanation {
     if (*meaning.unit != '\0') {
       const double unit = meaning.unit == std::string_view("MW") ? grid_.Sbase : volume_unit;
       const double missing = breach * meaning.missing_if * unit;
-      amount = std::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
+      amount = zelk::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
     }
-    log_.add_error(std::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
-                   std::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_[t]),
+    log_.add_error(zelk::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
+                   zelk::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_[t]),
                    amount);
     ++told_;
   }

@@ -4,13 +4,13 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
-#include <format>
 #include <iostream>
 #include <limits>
 #include <mutex>
 #include <stdexcept>
 
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/simulations/opf/left_out.hpp"
@@ -116,7 +116,7 @@ void add_nodal_capacity(OpfStep& step) {
   for (std::size_t k = 0; k < nodes.n_elem; ++k) {
     if (nodes[k] >= step.nc.bus_data.nbus) {
       throw Noted(std::out_of_range("LpMat: index out of range"),
-                  std::format("Capacity node {} is beyond the {} buses of the grid", nodes[k], step.nc.bus_data.nbus));
+                  zelk::format("Capacity node {} is beyond the {} buses of the grid", nodes[k], step.nc.bus_data.nbus));
     }
     const std::size_t bus = step.merged_bus(nodes[k]);
     if (!step.nc.bus_data.active[bus]) continue;
@@ -147,7 +147,7 @@ void add_network(OpfStep& step) {
 std::string size_of(const LpModel& model) {
   std::size_t terms = 0;
   for (const LpCstPtr& row : model.constraints()) terms += row->expr.coefficients.size();
-  return std::format(" rows={} cols={} nnz={}", model.constraints().size(), model.vars().size(), terms);
+  return zelk::format(" rows={} cols={} nnz={}", model.constraints().size(), model.vars().size(), terms);
 }
 
 /// Prints how long the parts of a model take.
@@ -165,7 +165,7 @@ class Timing {
     if (is_on_) print(what, since_start, size_of(model));
   }
   std::string total() const {
-    return std::format(" total_s={}", std::chrono::duration<double>(Clock::now() - start_).count());
+    return zelk::format(" total_s={}", std::chrono::duration<double>(Clock::now() - start_).count());
   }
 
  private:
@@ -233,7 +233,7 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   const auto& [grid, options, associations, contingencies] = study;
   const std::size_t place = part.begin + i;
   const std::uint64_t t = part.group[place];
-  const std::string at_step = std::format("t={} ", i);
+  const std::string at_step = zelk::format("t={} ", i);
   timing.start_part();
   NumericalCircuit nc = compiler.compile(part.log, t);
   switch_off_at_dead_buses(nc);
@@ -312,7 +312,7 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
   timing.start_part();
   const LpResult result = model.solve(options, solver_threads);
   timing.print("solve_s", false, " status=" + result.status_name);
-  const std::string first_step = std::format("time step {}", steps[0]);
+  const std::string first_step = zelk::format("time step {}", steps[0]);
   log.add_info("Status", first_step, result.status_name);
   if (!result.optimal) {
     for (const std::uint64_t t : steps) results.clear_step(t);  // which alone may have had a plan
@@ -320,7 +320,7 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
     if (result.status == LpStatus::INFEASIBLE && !part.is_trial) explain_infeasibility(model.model, grid, steps, log);
     return true;
   }
-  log.add_info("Objective function", first_step + " (cost / Sbase)", std::format("{:f}", result.objective));
+  log.add_info("Objective function", first_step + " (cost / Sbase)", zelk::format("{:f}", result.objective));
   part.overloads = model.contingencies.find_overloads(result);
 
   timing.start_part();

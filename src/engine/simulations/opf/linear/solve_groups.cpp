@@ -15,10 +15,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <format>
 #include <stdexcept>
 
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
@@ -33,7 +33,7 @@ void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> 
   Logger said_again;
   for (const std::uint64_t t : steps) {
     const std::string missing = find_missing_number(compiler.compile(said_again, t));
-    if (!missing.empty()) rethrow_with_note(std::format("{} at time step {}", missing, t));
+    if (!missing.empty()) rethrow_with_note(zelk::format("{} at time step {}", missing, t));
   }
 }
 

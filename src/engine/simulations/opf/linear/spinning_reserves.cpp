@@ -5,9 +5,9 @@
 // A candidate that is not built holds none either.
 
 #include <cmath>
-#include <format>
 #include <stdexcept>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -44,8 +44,8 @@ void add_spinning_reserves(OpfStep& step) {
   }
   for (std::size_t area = 0; area < reserves.size(); ++area) {
     if (std::isnan(requirements[area])) {
-      throw std::domain_error(std::format("areas[{}] has no number as its spinning_reserve_requirement at time step {}",
-                                          area, step.nc.t_idx));
+      throw std::domain_error(zelk::format(
+          "areas[{}] has no number as its spinning_reserve_requirement at time step {}", area, step.nc.t_idx));
     }
     if (requirements[area] <= 0.0) continue;
     step.add_cst("area_spinning_reserve_", area, std::move(reserves[area]) >= step.per_unit(requirements[area]));

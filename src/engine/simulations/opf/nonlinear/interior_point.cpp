@@ -26,10 +26,10 @@
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
 #include <cmath>
-#include <format>
 #include <iostream>
 #include <optional>
 
+#include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
 #include "engine/simulations/opf/nonlinear/newton_system.hpp"
 
@@ -277,12 +277,12 @@ void InteriorPoint::shorten(Step& step) {
 
 void InteriorPoint::print(const Measures& measures, double cost_change) const {
   const auto largest = [](const char* name, const arma::vec& sizes, const arma::vec& entries) {
-    return sizes.empty() ? "" : std::format(" {}@{}={:g}", name, sizes.index_max(), entries(sizes.index_max()));
+    return sizes.empty() ? "" : zelk::format(" {}@{}={:g}", name, sizes.index_max(), entries(sizes.index_max()));
   };
   const arma::vec gradient = arma::abs(Lx_);
   const arma::vec imbalance = arma::abs(values_.g);
-  std::cout << std::format("IPS iteration {} gamma={:g} error={:g} feas={:g} grad={:g} cost={:g}", at_.iterations - 1,
-                           at_.gamma, at_.error, measures.feasibility, measures.gradient, cost_change)
+  std::cout << zelk::format("IPS iteration {} gamma={:g} error={:g} feas={:g} grad={:g} cost={:g}", at_.iterations - 1,
+                            at_.gamma, at_.error, measures.feasibility, measures.gradient, cost_change)
             << largest("|lx|max", gradient, gradient) << largest("|g|max", imbalance, imbalance)
             << largest("hmax", values_.h, values_.h) << '\n';
 }

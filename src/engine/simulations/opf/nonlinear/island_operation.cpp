@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <set>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/nonlinear/opf_start.hpp"
 #include "engine/simulations/opf/nonlinear/persistent_solver.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -153,8 +153,8 @@ void tell_units(const OpfModel& model, Logger& logger) {
   const arma::vec& power = is_too_much ? least : most;
   const std::string largest = units.nelm == 0 ? "there is none" : units.names[power.index_max()] + " is the largest";
   logger.add_error(
-      std::format("The units can't deliver as {} as the loads take: {}", is_too_much ? "little" : "much", largest), "",
-      std::format("{:.6g} MW", arma::accu(power)), std::format("{:.6g} MW", load), "Generator");
+      zelk::format("The units can't deliver as {} as the loads take: {}", is_too_much ? "little" : "much", largest), "",
+      zelk::format("{:.6g} MW", arma::accu(power)), zelk::format("{:.6g} MW", load), "Generator");
 }
 
 /// Where no limit is to blame, the largest power that is still open says where to look: reactive power behind an HVDC
@@ -167,7 +167,7 @@ void tell_imbalance(NonlinearOpfProblem& problem, const arma::vec& x, Logger& lo
   const arma::uword worst = left.index_max();
   if (!(left[worst] > noise)) return;
   logger.add_error("What stays open: " + problem.equality_name(worst), "",
-                   std::format("{:.4g} MVA", problem.model().island->Sbase * left[worst]));
+                   zelk::format("{:.4g} MVA", problem.model().island->Sbase * left[worst]));
 }
 
 void tell_failure(NonlinearOpfProblem& problem, const PersistentResult& result, Logger& logger) {
@@ -198,7 +198,7 @@ void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& po
     const double allowed = std::clamp(Q, std::min(lowest, highest), highest);
     if (std::abs(Q - allowed) <= noise * island.Sbase) continue;
     logger.add_warning("The unit leaves its capability curve, which bends inwards", units.names[k],
-                       std::format("{:.4g} MVAr", Q), std::format("{:.4g} MVAr", allowed), "Generator");
+                       zelk::format("{:.4g} MVAr", Q), zelk::format("{:.4g} MVAr", allowed), "Generator");
   }
 }
 

@@ -26,9 +26,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <format>
 #include <string_view>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/opf/nonlinear/converter_current.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
@@ -465,7 +465,7 @@ std::string NonlinearOpfProblem::inequality_name(std::size_t k) const {
 }
 
 std::string NonlinearOpfProblem::excess_text(std::size_t k, double h) const {
-  const auto text = [](double value, const char* unit) { return std::format("{:.4g} {}", value, unit); };
+  const auto text = [](double value, const char* unit) { return zelk::format("{:.4g} {}", value, unit); };
   const double Sbase = model_.island->Sbase;
   const auto beyond = [&](double rating2) {
     return text(Sbase * (std::sqrt(rating2 + h) - std::sqrt(rating2)), "MVA");

@@ -5,8 +5,8 @@
 #include "engine/simulations/power_flow/controls/device_moves.hpp"
 
 #include <algorithm>
-#include <format>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
 
 namespace zelk {
@@ -99,15 +99,15 @@ bool DeviceMoves::agrees(const IslandProblem& problem, const SolvedState& state,
     if (limits.state_of(control, i) == control.state) continue;
     const Term& own = control.wanted.terms.back();
     const double does = formulation_.miss({{own}}) / own.factor;
-    logger.add_error("Not solved: a device does not follow its control", control.device, std::format("{:.4f}", does),
-                     std::format("{:.4f}", does - miss / own.factor), control.device_class);
+    logger.add_error("Not solved: a device does not follow its control", control.device, zelk::format("{:.4f}", does),
+                     zelk::format("{:.4f}", does - miss / own.factor), control.device_class);
     all = false;
   }
   for (const AcDcConverter& converter : problem.devices.converters) {
     const double loading = formulation_.current(converter) / converter.rating;
     if (!converter.is_limited || loading <= 1.0 || is_reached(loading - 1.0)) continue;
     logger.add_warning("A converter is loaded beyond its rating: it has to balance the grid behind it",
-                       problem.circuit.vsc_data.names[converter.element], std::format("{:.4f}", loading), "1", "VSC");
+                       problem.circuit.vsc_data.names[converter.element], zelk::format("{:.4f}", loading), "1", "VSC");
   }
   return all;
 }

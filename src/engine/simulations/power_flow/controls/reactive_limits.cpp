@@ -1,8 +1,9 @@
 #include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 
 #include <algorithm>
-#include <format>
 #include <limits>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -172,9 +173,9 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
                                                    : "Qmin";
     logger.add_error("Not solved: the units that regulate a bus do not follow their reactive limits",
                      problem.circuit.bus_data.names[support.target],
-                     std::format("{:.4f} MVAr at {:.4f} per unit",
-                                 support.total(problem, state) * problem.circuit.Sbase, state.Vm[support.target]),
-                     std::format("{} ({:.4f} per unit)", asked, support.set_point), "Bus");
+                     zelk::format("{:.4f} MVAr at {:.4f} per unit",
+                                  support.total(problem, state) * problem.circuit.Sbase, state.Vm[support.target]),
+                     zelk::format("{} ({:.4f} per unit)", asked, support.set_point), "Bus");
   }
   return all;
 }

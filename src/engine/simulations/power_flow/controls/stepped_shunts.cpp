@@ -6,8 +6,7 @@
 
 #include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
 
-#include <format>
-
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation.hpp"
 #include "utils/sparse_lu.hpp"
@@ -139,8 +138,8 @@ bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& stat
     const double Vm = state.Vm[shunt.bus];
     if (shunt.missing(Vm) <= state.voltage_noise()) continue;
     const std::string name = problem.circuit.shunt_data.names[shunt.element];
-    const std::string value = std::format("{:.4f} with {:.4f} MVAr", Vm, shunt.Y.imag() * Sbase_);
-    const std::string limits = std::format("{:.4f} to {:.4f}", shunt.vmin, shunt.vmax);
+    const std::string value = zelk::format("{:.4f} with {:.4f} MVAr", Vm, shunt.Y.imag() * Sbase_);
+    const std::string limits = zelk::format("{:.4f} to {:.4f}", shunt.vmin, shunt.vmax);
     if (next[k].Y != shunt.Y) {
       logger.add_error("Not solved: a switched shunt is not at the step that its voltage requires", name, value, limits,
                        "Controllable shunt");

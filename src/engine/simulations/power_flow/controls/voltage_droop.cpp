@@ -1,7 +1,8 @@
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
 
 #include <cmath>
-#include <format>
+
+#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -90,8 +91,8 @@ bool VoltageDroop::agrees(const IslandProblem& problem, const SolvedState& state
     if (std::abs(machine.delivered(Vm) - machine.asked(Vm)) <= state.noise) continue;
     logger.add_error("Not solved: a machine does not follow its voltage droop",
                      problem.circuit.bus_data.names[machine.bus],
-                     std::format("{:.4f} MVAr", machine.delivered(Vm) * Sbase),
-                     std::format("{:.4f} MVAr", machine.asked(Vm) * Sbase), "Generator");
+                     zelk::format("{:.4f} MVAr", machine.delivered(Vm) * Sbase),
+                     zelk::format("{:.4f} MVAr", machine.asked(Vm) * Sbase), "Generator");
     all = false;
   }
   return all;

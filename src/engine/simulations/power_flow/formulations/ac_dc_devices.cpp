@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <format>
 #include <unordered_map>
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/missing_numbers.hpp"
+#include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/core/units.hpp"
 
@@ -382,7 +382,7 @@ void report_set_point(const DeviceControl& control, double miss, Logger& logger)
                     : control.state == DeviceControl::resting ? "its control is inactive"
                                                               : "the device is at its limit";
   logger.add_warning(std::string("Set point out of reach: ") + why, control.device,
-                     std::format("{:.4f}", control.wanted.value + miss), std::format("{:.4f}", control.wanted.value),
+                     zelk::format("{:.4f}", control.wanted.value + miss), zelk::format("{:.4f}", control.wanted.value),
                      control.device_class);
 }
 

@@ -12,9 +12,9 @@
 // beyond a limit of its control goes back to it, and stays there until it would get more than it wants.
 
 #include <algorithm>
-#include <format>
 #include <optional>
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "utils/sparse_lu.hpp"
@@ -71,7 +71,7 @@ class LinearSystem {
       const double off = miss(other->wanted);
       if (is_reached(off)) continue;
       logger.add_error("Not solved: the controls of a converter contradict each other", other->device,
-                       std::format("{:.4f}", other->wanted.value + off), std::format("{:.4f}", other->wanted.value),
+                       zelk::format("{:.4f}", other->wanted.value + off), zelk::format("{:.4f}", other->wanted.value),
                        other->device_class);
       are_met = false;
     }
