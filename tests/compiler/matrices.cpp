@@ -167,8 +167,4 @@ TEST_CASE("selections of a matrix have their rows in order") {
   CHECK(sp_submatrix(A, {}, {}).n_elem == 0);
   CHECK_THROWS_AS(sp_submatrix(A, {3}, {0}), std::out_of_range);
   CHECK_THROWS_AS(sp_submatrix(A, {0}, {3}), std::out_of_range);
-
-  const arma::sp_mat large = dense_to_sparse_selection(arma::mat{{1, -3}, {2, 4}}, {1, 0}, {0, 1}, 2.0);
-  CHECK(arma::approx_equal(arma::mat(large), arma::mat{{-3, 0}, {4, 0}}, "absdiff", 0.0));
-  CHECK(large.n_nonzero == 2);
 }

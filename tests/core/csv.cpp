@@ -26,7 +26,11 @@ TEST_CASE("fields are quoted only where they need it") {
   const std::pair<const char*, const char*> cases[] = {
       {"", ""}, {"  plain text ", "  plain text "}, {"a,b", "\"a,b\""}, {"a\"b", "\"a\"\"b\""}, {"\r", "\"\r\""},
   };
-  for (const auto& [text, field] : cases) CHECK(csv_escape(text) == field);
+  for (const auto& [text, field] : cases) {
+    std::string row;
+    write_csv_row(row, {text});
+    CHECK(row == std::string(field) + "\n");
+  }
   std::string csv;
   write_csv_row(csv, {"a", "", "b,c"});
   write_csv_row(csv, {});

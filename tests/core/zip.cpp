@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "engine/core/interrupt.hpp"
@@ -31,8 +32,8 @@ TEST_CASE("what is written into an archive is read from it") {
   REQUIRE(archive);
   const auto names = list_zip_entries(archive);
   CHECK(names == std::vector<std::string>{"a.model", "B.model", "long", "empty", "latin.model"});
-  CHECK(has_zip_entry(names, "B.model"));
-  CHECK_FALSE(has_zip_entry(names, "b.model"));
+  CHECK(std::ranges::contains(names, "B.model"));
+  CHECK_FALSE(std::ranges::contains(names, "b.model"));
   CHECK(read_zip_entry(archive, "b.model") == std::string("x\0y", 3));
   CHECK(read_zip_entry(archive, "long") == long_text);
   CHECK(read_zip_entry(archive, "empty") == "");

@@ -11,11 +11,6 @@ namespace zelk {
 
 namespace {
 
-void append(std::string& csv, std::uint64_t value) {
-  char digits[20];
-  csv.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
-}
-
 // What "%.17g" writes in the C locale. Results are full of zeros and other whole numbers, which need no such care.
 void append(std::string& csv, double value) {
   char digits[32];
@@ -35,30 +30,7 @@ void append_escaped(std::string& csv, const std::string& text) {
   csv += '"';
 }
 
-template <typename T>
-std::string make_column_csv(const std::string& index_header, const arma::vec& row_index,
-                            const std::string& value_header, const arma::Col<T>& values) {
-  if (row_index.n_elem != values.n_elem) {
-    throw std::runtime_error("Result vector size does not match the row index array");
-  }
-  std::string csv;
-  write_csv_row(csv, {index_header, value_header});
-  for (arma::uword i = 0; i < values.n_elem; ++i) {
-    append(csv, row_index[i]);
-    csv += ',';
-    append(csv, std::conditional_t<std::is_same_v<T, double>, double, std::uint64_t>(values[i]));
-    csv += '\n';
-  }
-  return csv;
-}
-
 }  // namespace
-
-std::string csv_escape(const std::string& text) {
-  std::string field;
-  append_escaped(field, text);
-  return field;
-}
 
 std::string double_to_text(double value) {
   std::string text;
@@ -113,12 +85,15 @@ std::string make_matrix_csv(const std::string& index_header, const arma::vec& ro
 
 std::string make_vector_csv(const std::string& index_header, const arma::vec& row_index,
                             const std::string& value_header, const arma::vec& values) {
-  return make_column_csv(index_header, row_index, value_header, values);
+  if (row_index.n_elem != values.n_elem) {
+    throw std::runtime_error("Result vector size does not match the row index array");
+  }
+  return make_matrix_csv(index_header, row_index, {value_header}, values);
 }
 
 std::string make_vector_csv(const std::string& index_header, const arma::vec& row_index,
                             const std::string& value_header, const arma::uvec& values) {
-  return make_column_csv(index_header, row_index, value_header, values);
+  return make_vector_csv(index_header, row_index, value_header, arma::conv_to<arma::vec>::from(values));
 }
 
 }  // namespace zelk

@@ -9,9 +9,8 @@ namespace zelk {
 // The CSV files of the exports: a comma between fields, a line feed after every line, numbers with 17 digits whatever
 // the locale.
 
-/// The text in double quotes when it holds a comma, a double quote or a line end.
-std::string csv_escape(const std::string& text);
 std::string double_to_text(double value);
+/// Fields that hold a comma, a double quote or a line end stand in double quotes.
 void write_csv_row(std::string& csv, const std::vector<std::string>& fields);
 
 /// Throws when a matrix of that size has another number of rows than the index or of columns than there are headers.

@@ -7,6 +7,7 @@
 #include <semaphore>
 #include <system_error>
 #include <thread>
+#include <vector>
 
 #include "engine/core/format.hpp"
 #include "engine/core/interrupt.hpp"
@@ -49,19 +50,6 @@ SingleThreadedBlas::SingleThreadedBlas() {
 SingleThreadedBlas::~SingleThreadedBlas() {
   const std::lock_guard lock(blas_mutex);
   if (--blas_users == 0) openblas_set_num_threads(blas_threads);
-}
-
-std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n) {
-  if (n == 0) n = default_thread_count();
-  if (n == 1) return {indices};
-  const std::size_t batches = std::min<std::size_t>(n, indices.size());
-  const std::size_t length = batches == 0 ? 0 : indices.size() / batches;
-  std::deque<std::vector<std::uint64_t>> result;
-  for (std::size_t i = 0; i < batches; ++i) {
-    const auto first = indices.begin() + static_cast<std::ptrdiff_t>(i * length);
-    result.emplace_back(first, i + 1 == batches ? indices.end() : first + static_cast<std::ptrdiff_t>(length));
-  }
-  return result;
 }
 
 void run_in_parallel(std::uint64_t count, const std::function<void(std::uint64_t)>& f, unsigned n_threads) {
@@ -127,12 +115,9 @@ void ProgressBar::tick() {
   ++count_;
   if (quiet_) return;
   std::string now = text();
-  if (now != drawn_) draw(std::move(now));
-}
-
-void ProgressBar::redraw() {
-  const std::lock_guard lock(mutex_);
-  if (!quiet_) draw(text());
+  if (now == drawn_) return;
+  std::cout << now << std::flush;
+  drawn_ = std::move(now);
 }
 
 std::string ProgressBar::text() const {
@@ -142,11 +127,6 @@ std::string ProgressBar::text() const {
   const auto filled = static_cast<std::size_t>(done * width);
   return zelk::format("\r{:3}% [{}{}] {}", static_cast<int>(100 * done), std::string(filled, '.'),
                       std::string(width - filled, ' '), label_);
-}
-
-void ProgressBar::draw(std::string text) {
-  std::cout << text << std::flush;
-  drawn_ = std::move(text);
 }
 
 }  // namespace zelk

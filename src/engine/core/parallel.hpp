@@ -1,11 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <mutex>
 #include <string>
-#include <vector>
 
 namespace zelk {
 
@@ -15,9 +13,6 @@ unsigned default_thread_count();
 /// The worker count that a study was asked for; below 1 means the default. Each worker takes memory, so that there are
 /// never many more of them than the machine can run.
 unsigned requested_threads(int n_threads);
-
-/// Consecutive batches of the indices in their order, the last one taking the remainder. 0 batches means the default.
-std::deque<std::vector<std::uint64_t>> split_into_batches(const std::vector<std::uint64_t>& indices, unsigned n);
 
 /// While one lives, BLAS works on the thread that calls it: the threads of a study must not start threads of their own.
 class SingleThreadedBlas {
@@ -49,14 +44,10 @@ class ProgressBar {
 
   void tick();
 
-  /// Draws the line as it stands.
-  void redraw();
-
   std::uint64_t count() const { return count_; }
 
  private:
   std::string text() const;
-  void draw(std::string text);
 
   std::uint64_t total_;
   std::uint64_t count_ = 0;

@@ -34,17 +34,6 @@ void add_matrix(std::vector<ZipEntry>& entries, const std::string& name, const a
   }
 }
 
-template <typename Column>
-void add_column(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time, const Column& values) {
-  if (values.empty()) return;
-  try {
-    entries.push_back(
-        {"results/" + name + ".csv", {[text = make_vector_csv("time", time, name, values)] { return text; }}});
-  } catch (const std::exception&) {
-    rethrow_with_note("in the series " + name);
-  }
-}
-
 }  // namespace
 
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
@@ -68,12 +57,18 @@ void add_results(std::vector<ZipEntry>& entries, const std::string& name, const 
 
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                  const arma::vec& values) {
-  add_column(entries, name, time, values);
+  if (values.empty()) return;
+  try {
+    entries.push_back(
+        {"results/" + name + ".csv", {[text = make_vector_csv("time", time, name, values)] { return text; }}});
+  } catch (const std::exception&) {
+    rethrow_with_note("in the series " + name);
+  }
 }
 
 void add_results(std::vector<ZipEntry>& entries, const std::string& name, const arma::vec& time,
                  const arma::uvec& values) {
-  add_column(entries, name, time, values);
+  add_results(entries, name, time, arma::conv_to<arma::vec>::from(values));
 }
 
 }  // namespace zelk

@@ -25,7 +25,6 @@ class SparseArray {
       : size_(n), default_value_(std::move(default_value)), initialized_(true) {}
 
   std::size_t size() const { return size_; }
-  bool initialized() const { return initialized_; }
   StepValue<T> default_value() const { return default_value_; }
   const Map& data() const { return data_; }
 

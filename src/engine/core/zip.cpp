@@ -37,10 +37,6 @@ std::vector<std::string> list_zip_entries(const ZipArchive& archive) {
   return names;
 }
 
-bool has_zip_entry(const std::vector<std::string>& names, const std::string& name) {
-  return std::ranges::contains(names, name);
-}
-
 namespace {
 
 struct CloseZipFile {

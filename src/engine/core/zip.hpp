@@ -25,9 +25,6 @@ ZipArchive open_zip(const std::string& path);
 /// The names of the entries, in the archive's order.
 std::vector<std::string> list_zip_entries(const ZipArchive& archive);
 
-/// Whether the list holds exactly that name.
-bool has_zip_entry(const std::vector<std::string>& names, const std::string& name);
-
 // An entry whose name differs only in its letter case is found too. When an entry cannot be read, one line on standard
 // error says so and nothing comes back.
 std::optional<std::string> read_zip_entry(const ZipArchive& archive, const std::string& name);

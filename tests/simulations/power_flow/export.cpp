@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <algorithm>
+
 #include "engine/core/zip.hpp"
 #include "engine/simulations/power_flow/export_results.hpp"
 #include "tests/folder.hpp"
@@ -53,7 +55,7 @@ TEST_CASE("an archive tells results, devices and solver attempts") {
   };
   const ZipArchive archive = open_zip(path);
   for (const auto& [name, text] : expected) CHECK(read_zip_entry(archive, name) == text);
-  CHECK_FALSE(has_zip_entry(list_zip_entries(archive), "results/generator_p.csv"));
+  CHECK_FALSE(std::ranges::contains(list_zip_entries(archive), "results/generator_p.csv"));
 }
 
 TEST_CASE("results of another grid are not exported") {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,7 +19,7 @@ class ModelArchive {
   /// Bytes on the disk.
   std::size_t size() const { return size_; }
   const std::vector<std::string>& entries() const { return entries_; }
-  bool has(const std::string& entry) const { return has_zip_entry(entries_, entry); }
+  bool has(const std::string& entry) const { return std::ranges::contains(entries_, entry); }
 
   std::optional<std::string> read_text(const std::string& entry) const { return read_zip_entry(zip_, entry); }
   /// A document that is there and cannot be read is logged.
