@@ -1,19 +1,10 @@
 #include "engine/core/enumerations.hpp"
 
-#include <stdexcept>
-#include <unordered_map>
+#include <algorithm>
 
 namespace zelk {
 
 namespace {
-
-template <typename E>
-E parse(const std::string& text, const char* message) {
-  for (const EnumMember& member : enum_members<E>()) {
-    if (text == member.text) return static_cast<E>(member.value);
-  }
-  throw std::runtime_error(message + text);
-}
 
 template <typename E>
 std::string to_text(E value, const char* message) {
@@ -23,45 +14,29 @@ std::string to_text(E value, const char* message) {
   throw std::runtime_error(message);
 }
 
-std::unordered_map<std::string_view, DeviceType> device_types_by_text() {
-  std::unordered_map<std::string_view, DeviceType> types;
-  for (const EnumMember& member : enum_members<DeviceType>()) {
-    types.emplace(member.text, static_cast<DeviceType>(member.value));
-  }
-  types.emplace("TransformerNW", DeviceType::TransformerNWDevice);
-  types.emplace("Vsc", DeviceType::VscDevice);
-  types.emplace("Upfc", DeviceType::UpfcDevice);
-  return types;
-}
-
 }  // namespace
 
-// Every device of an archive names its type: a hash, not a walk over a hundred texts.
-DeviceType parse_device_type(const std::string& text) {
-  static const auto types = device_types_by_text();
-  const auto found = types.find(text);
-  if (found == types.end()) throw std::runtime_error("Cannot parse " + text);
-  return found->second;
+const EnumMember* find_by_text(std::span<const EnumMember> members, std::string_view text) {
+  const auto found = std::ranges::find(members, text, &EnumMember::text);
+  return found == members.end() ? nullptr : &*found;
 }
 
-BuildStatus parse_build_status(const std::string& text) {
-  return parse<BuildStatus>(text, "Unrecognized BuildStatus ");
+// Archives have a second text for some types.
+template <>
+DeviceType parse_enum(const std::string& text) {
+  if (text == "TransformerNW") return DeviceType::TransformerNWDevice;
+  if (text == "Vsc") return DeviceType::VscDevice;
+  if (text == "Upfc") return DeviceType::UpfcDevice;
+  const EnumMember* member = find_by_text(enum_members<DeviceType>(), text);
+  if (!member) throw std::runtime_error("Cannot parse " + text);
+  return static_cast<DeviceType>(member->value);
 }
 
-ContingencyOperationTypes parse_contingency_operation_type(const std::string& text) {
-  return parse<ContingencyOperationTypes>(text, "Unrecognized ContingencyOperationTypes ");
-}
-
-TapModuleControl parse_tap_module_control(const std::string& text) {
-  return parse<TapModuleControl>(text, "Unrecognized TapModuleControl ");
-}
-
-TapPhaseControl parse_tap_phase_control(const std::string& text) {
-  return parse<TapPhaseControl>(text, "Unrecognized TapPhaseControl ");
-}
-
-ConverterControlType parse_converter_control_type(const std::string& text) {
-  return parse<ConverterControlType>(text, "Unrecognized ConverterControlType ");
+template <>
+ExternalGridMode parse_enum(const std::string& text) {
+  const EnumMember* member = find_by_text(enum_members<ExternalGridMode>(), text);
+  if (!member) throw std::runtime_error("ExternalGridMode from string failed");
+  return static_cast<ExternalGridMode>(member->value);
 }
 
 std::string device_type_to_text(DeviceType value) { return to_text(value, "Unknown DeviceType"); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 
@@ -19,12 +20,16 @@ struct EnumMember {
 
 template <typename E>
 inline constexpr EnumMember enum_table[] = {{"", 0, ""}};
+template <typename E>
+inline constexpr const char* enum_name = "";
 
 #define MEMBER(name, value) EnumMember{#name, value, #name},
 #define TEXT_MEMBER(name, value, text) EnumMember{#name, value, text},
-#define ENUMERATION(name, members) \
-  template <>                      \
-  inline constexpr EnumMember enum_table<name>[] = {members};
+#define ENUMERATION(name, members)                            \
+  template <>                                                 \
+  inline constexpr EnumMember enum_table<name>[] = {members}; \
+  template <>                                                 \
+  inline constexpr const char* enum_name<name> = #name;
 #include "engine/core/enumerations.def"
 
 /// The members of an enumeration in their order, with the text that files and messages show for each.
@@ -33,13 +38,20 @@ constexpr std::span<const EnumMember> enum_members() {
   return enum_table<E>;
 }
 
-// Text to value. A text that is no member's is refused with std::runtime_error.
-DeviceType parse_device_type(const std::string& text);
-BuildStatus parse_build_status(const std::string& text);
-ContingencyOperationTypes parse_contingency_operation_type(const std::string& text);
-TapModuleControl parse_tap_module_control(const std::string& text);
-TapPhaseControl parse_tap_phase_control(const std::string& text);
-ConverterControlType parse_converter_control_type(const std::string& text);
+/// Null when no member has this text.
+const EnumMember* find_by_text(std::span<const EnumMember> members, std::string_view text);
+
+/// Text to value. A text that is no member's is refused with std::runtime_error.
+template <typename E>
+E parse_enum(const std::string& text) {
+  const EnumMember* member = find_by_text(enum_members<E>(), text);
+  if (!member) throw std::runtime_error(std::string("Unrecognized ") + enum_name<E> + " " + text);
+  return static_cast<E>(member->value);
+}
+template <>
+DeviceType parse_enum(const std::string& text);
+template <>
+ExternalGridMode parse_enum(const std::string& text);
 
 // Value to text. A value outside the enumeration is refused with std::runtime_error.
 std::string device_type_to_text(DeviceType value);

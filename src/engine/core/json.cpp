@@ -87,19 +87,6 @@ std::string json_to(const JsonValue& value, std::string_view name) {
   return std::string(text_of(value));
 }
 
-#define ENUMERATION_BY_TEXT(Enumeration, parse)                        \
-  template <>                                                          \
-  Enumeration json_to(const JsonValue& value, std::string_view name) { \
-    return parse(json_to<std::string>(value, name));                   \
-  }
-ENUMERATION_BY_TEXT(DeviceType, parse_device_type)
-ENUMERATION_BY_TEXT(BuildStatus, parse_build_status)
-ENUMERATION_BY_TEXT(ContingencyOperationTypes, parse_contingency_operation_type)
-ENUMERATION_BY_TEXT(TapModuleControl, parse_tap_module_control)
-ENUMERATION_BY_TEXT(TapPhaseControl, parse_tap_phase_control)
-ENUMERATION_BY_TEXT(ConverterControlType, parse_converter_control_type)
-#undef ENUMERATION_BY_TEXT
-
 const JsonValue* find_member(const JsonValue& object, std::string_view name) {
   if (!object.IsObject()) return nullptr;
   for (const auto& member : object.GetObject()) {

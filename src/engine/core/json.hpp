@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "engine/core/enumerations.hpp"
 
@@ -43,7 +44,7 @@ using JsonValue = JsonDocument::ValueType;
 /// than a thousand levels is refused.
 std::expected<JsonDocument, rapidjson::ParseErrorCode> parse_json(const std::string& text);
 
-/// The value as a bool, double, integer, text or enumeration (by its file text). `name` is what an exception calls it.
+/// The value as a bool, double, integer or text. `name` is what an exception calls it.
 template <typename T>
 T json_to(const JsonValue& value, std::string_view name);
 template <>
@@ -58,18 +59,12 @@ template <>
 std::uint64_t json_to(const JsonValue& value, std::string_view name);
 template <>
 std::string json_to(const JsonValue& value, std::string_view name);
-template <>
-DeviceType json_to(const JsonValue& value, std::string_view name);
-template <>
-BuildStatus json_to(const JsonValue& value, std::string_view name);
-template <>
-ContingencyOperationTypes json_to(const JsonValue& value, std::string_view name);
-template <>
-TapModuleControl json_to(const JsonValue& value, std::string_view name);
-template <>
-TapPhaseControl json_to(const JsonValue& value, std::string_view name);
-template <>
-ConverterControlType json_to(const JsonValue& value, std::string_view name);
+/// The member of an enumeration that the text names.
+template <typename E>
+  requires std::is_enum_v<E>
+E json_to(const JsonValue& value, std::string_view name) {
+  return parse_enum<E>(json_to<std::string>(value, name));
+}
 
 /// A member of an object that has only a few; null when there is none of that name, or no object.
 const JsonValue* find_member(const JsonValue& object, std::string_view name);

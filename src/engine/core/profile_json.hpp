@@ -45,16 +45,13 @@ Profile<T> read_profile(const JsonValue& object, std::size_t nt, const ValueOf& 
   return profile;
 }
 
-/// Whether the object that should hold an attribute's series does: files write a size of 0 where there is none.
+/// Whether the object that should hold an attribute's series does: files write a size of 0 where there is none. That of
+/// an enumeration's may be negative.
 template <typename T>
 bool has_steps(const JsonValue& series) {
   const JsonValue* size = find_member(series, "size");
-  if (!size) return false;
-  if constexpr (std::is_enum_v<T>) {
-    return json_to<std::int64_t>(*size, "size") != 0;
-  } else {
-    return json_to<int>(*size, "size") > 0;
-  }
+  const std::int64_t steps = size ? json_to<std::int64_t>(*size, "size") : 0;
+  return std::is_enum_v<T> ? steps != 0 : steps > 0;
 }
 
 /// Reads a time-dependent attribute: the series below "<attribute>_prof" when there is one, else the single value below

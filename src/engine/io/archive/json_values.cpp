@@ -43,42 +43,4 @@ std::vector<double> json_get_double_array(const JsonValue& value) {
   return numbers;
 }
 
-namespace {
-
-using Members = std::span<const EnumMember>;
-
-// Texts that differ from those of the enumerations.
-constexpr EnumMember action_texts[] = {
-    {"NoAction", 0, "No action"}, {"Add", 1, "Add"}, {"Modify", 2, "Modify"}, {"Delete", 3, "Delete"}};
-constexpr EnumMember branch_group_texts[] = {{"LineSegmentsGroup", 0, "Line segments group"},
-                                             {"TransformerGroup", 1, "Transformer group"},
-                                             {"GenericGroup", 2, "Generic group"}};
-constexpr EnumMember hvdc_control_texts[] = {{"type_0_free", 0, "0:Free"}, {"type_1_Pset", 1, "1:Pdc"}};
-
-template <typename E>
-E member_by_text(Members members, const std::string& text, const std::string& refusal) {
-  for (const EnumMember& member : members) {
-    if (text == member.text) return static_cast<E>(member.value);
-  }
-  throw std::runtime_error(refusal);
-}
-
-}  // namespace
-
-#define ENUMERATION_BY_TEXT(Enumeration, members, refusal)               \
-  template <>                                                            \
-  Enumeration json_to(const JsonValue& value, std::string_view name) {   \
-    const std::string text = json_to<std::string>(value, name);          \
-    return member_by_text<Enumeration>(Members(members), text, refusal); \
-  }
-ENUMERATION_BY_TEXT(ActionType, action_texts, "Unrecognized ActionType " + text)
-ENUMERATION_BY_TEXT(BranchGroupTypes, branch_group_texts, "Unrecognized BranchGroupTypes " + text)
-ENUMERATION_BY_TEXT(ExternalGridMode, enum_members<ExternalGridMode>(), "ExternalGridMode from string failed")
-ENUMERATION_BY_TEXT(GeneratorControlMode, enum_members<GeneratorControlMode>(),
-                    "Unrecognized GeneratorControlMode " + text)
-ENUMERATION_BY_TEXT(HvdcControlType, hvdc_control_texts, "Unrecognized HvdcControlType " + text)
-ENUMERATION_BY_TEXT(ShuntControlMode, enum_members<ShuntControlMode>(), "Unrecognized ShuntControlMode " + text)
-ENUMERATION_BY_TEXT(WindingsConnection, enum_members<WindingsConnection>(), "Unrecognized WindingsConnection " + text)
-#undef ENUMERATION_BY_TEXT
-
 }  // namespace zelk

@@ -19,20 +19,4 @@ double json_get_double(const JsonValue& value, std::string_view name);
 
 std::vector<double> json_get_double_array(const JsonValue& value);
 
-// Enumerations that only archives spell out.
-template <>
-ActionType json_to(const JsonValue& value, std::string_view name);
-template <>
-BranchGroupTypes json_to(const JsonValue& value, std::string_view name);
-template <>
-ExternalGridMode json_to(const JsonValue& value, std::string_view name);
-template <>
-GeneratorControlMode json_to(const JsonValue& value, std::string_view name);
-template <>
-HvdcControlType json_to(const JsonValue& value, std::string_view name);
-template <>
-ShuntControlMode json_to(const JsonValue& value, std::string_view name);
-template <>
-WindingsConnection json_to(const JsonValue& value, std::string_view name);
-
 }  // namespace zelk
