@@ -183,7 +183,7 @@ void bind_controllable_branch_parent() {
       required(&ControllableBranchArgs::g0, "g0", "G0"), required(&ControllableBranchArgs::b0, "b0", "B0"),
       required(&ControllableBranchArgs::r2, "r2", "R2"), required(&ControllableBranchArgs::x2, "x2", "X2"),
       required(&ControllableBranchArgs::g2, "g2", "G2"), required(&ControllableBranchArgs::b2, "b2", "B2"),
-      required(&ControllableBranchArgs::Cost, "Cost", "cost"), required(&ControllableBranchArgs::mttf, "mttf"),
+      required(&ControllableBranchArgs::cost, "Cost", "cost"), required(&ControllableBranchArgs::mttf, "mttf"),
       required(&ControllableBranchArgs::mttr, "mttr"), required(&ControllableBranchArgs::capex, "capex"),
       required(&ControllableBranchArgs::opex, "opex"), required(&ControllableBranchArgs::build_status, "build_status"),
       required(&ControllableBranchArgs::device_type, "device_type"),

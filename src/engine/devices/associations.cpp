@@ -15,12 +15,6 @@ Association::Object checked(Association::Object object) {
 
 }  // namespace
 
-Fuel::Fuel(std::string name, const std::string& idtag, std::string code)
-    : EditableDevice(std::move(name), idtag, std::move(code), DeviceType::FuelDevice) {}
-
-EmissionGas::EmissionGas(std::string name, const std::string& idtag, std::string code)
-    : EditableDevice(std::move(name), idtag, std::move(code), DeviceType::EmissionGasDevice) {}
-
 Technology::Technology(std::string name, const std::string& idtag, std::string code)
     : EditableDevice(std::move(name), idtag, std::move(code), DeviceType::Technology) {}
 

@@ -7,20 +7,22 @@
 
 namespace zelk {
 
-class Fuel : public EditableDevice {
+/// What units burn or blow out has a price.
+template <DeviceType type>
+class Substance : public EditableDevice {
  public:
   double cost = 0.0;
   std::string color;
 
-  explicit Fuel(std::string name = "Fuel", const std::string& idtag = "", std::string code = "");
+  explicit Substance(std::string name = "Fuel", const std::string& idtag = "", std::string code = "")
+      : EditableDevice(std::move(name), idtag, std::move(code), type) {}
 };
 
-class EmissionGas : public EditableDevice {
- public:
-  double cost = 0.0;
-  std::string color;
-
-  explicit EmissionGas(std::string name = "Fuel", const std::string& idtag = "", std::string code = "");
+class Fuel : public Substance<DeviceType::FuelDevice> {
+  using Substance::Substance;
+};
+class EmissionGas : public Substance<DeviceType::EmissionGasDevice> {
+  using Substance::Substance;
 };
 
 class Technology : public EditableDevice {

@@ -5,11 +5,7 @@
 
 namespace zelk {
 
-namespace {
-
-double round_to_six_decimals(double value) { return std::round(value * 1e6) / 1e6; }
-
-}  // namespace
+double six_decimals(double value) { return std::round(value * 1e6) / 1e6; }
 
 Wire::Wire(WireArgs a)
     : EditableDevice(std::move(a.name), a.idtag, std::move(a.code), DeviceType::WireDevice),
@@ -33,8 +29,8 @@ void OverheadLineType::add_wire_relationship(const Wire& wire, double xpos, doub
 
 PerUnitValues LineTypeParent::get_values(double Sbase, double length) const {
   const double Zbase = Vnom * Vnom / Sbase;
-  const auto impedance = [&](double ohm_per_km) { return round_to_six_decimals(ohm_per_km * length / Zbase); };
-  const auto admittance = [&](double uS_per_km) { return round_to_six_decimals(1e-6 * uS_per_km * length * Zbase); };
+  const auto impedance = [&](double ohm_per_km) { return six_decimals(ohm_per_km * length / Zbase); };
+  const auto admittance = [&](double uS_per_km) { return six_decimals(1e-6 * uS_per_km * length * Zbase); };
   return {.R = impedance(R),
           .X = impedance(X),
           .B = admittance(B),

@@ -59,6 +59,9 @@ class OverheadLineType : public EditableDevice {
   void add_wire_relationship(const Wire& wire, double xpos = 0.0, double ypos = 0.0, int phase = 1);
 };
 
+/// Per-unit values that follow from a data sheet are rounded so.
+double six_decimals(double value);
+
 /// Per-unit values of a length of line.
 struct PerUnitValues {
   double R;

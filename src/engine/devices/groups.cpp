@@ -37,21 +37,12 @@ Contingency::Contingency(ContingencyArgs a)
       group(std::move(a.group)),
       tpe(a.tpe) {}
 
-RemedialActionGroup::RemedialActionGroup(std::string name, const std::string& idtag, std::string code,
-                                         std::string category)
-    : EditableDevice(std::move(name), idtag, std::move(code), DeviceType::RemedialActionGroupDevice),
-      category(std::move(category)) {}
-
 RemedialAction::RemedialAction(RemedialActionArgs a)
     : EditableDevice(std::move(a.name), a.idtag, std::move(a.code), DeviceType::RemedialActionDevice),
       device_idtag(std::move(a.device_idtag)),
       prop(a.prop),
       value(a.value),
       group(std::move(a.group)) {}
-
-InvestmentGroup::InvestmentGroup(std::string name, const std::string& idtag, std::string code, std::string category)
-    : EditableDevice(std::move(name), idtag, std::move(code), DeviceType::InvestmentsGroupDevice),
-      category(std::move(category)) {}
 
 Investment::Investment(InvestmentArgs a)
     : EditableDevice(std::move(a.name), a.idtag, std::move(a.code), DeviceType::InvestmentDevice),

@@ -101,12 +101,22 @@ class Contingency : public EditableDevice {
   explicit Contingency(ContingencyArgs args = {});
 };
 
-class RemedialActionGroup : public EditableDevice {
+/// Changes that are made together.
+template <DeviceType type>
+class ChangeGroup : public EditableDevice {
  public:
   std::string category;
 
-  explicit RemedialActionGroup(std::string name = "", const std::string& idtag = "", std::string code = "",
-                               std::string category = "");
+  explicit ChangeGroup(std::string name = "", const std::string& idtag = "", std::string code = "",
+                       std::string category = "")
+      : EditableDevice(std::move(name), idtag, std::move(code), type), category(std::move(category)) {}
+};
+
+class RemedialActionGroup : public ChangeGroup<DeviceType::RemedialActionGroupDevice> {
+  using ChangeGroup::ChangeGroup;
+};
+class InvestmentGroup : public ChangeGroup<DeviceType::InvestmentsGroupDevice> {
+  using ChangeGroup::ChangeGroup;
 };
 
 struct RemedialActionArgs {
@@ -128,14 +138,6 @@ class RemedialAction : public EditableDevice {
   std::shared_ptr<RemedialActionGroup> group;
 
   explicit RemedialAction(RemedialActionArgs args = {});
-};
-
-class InvestmentGroup : public EditableDevice {
- public:
-  std::string category;
-
-  explicit InvestmentGroup(std::string name = "", const std::string& idtag = "", std::string code = "",
-                           std::string category = "");
 };
 
 struct InvestmentArgs {

@@ -6,55 +6,29 @@
 
 namespace zelk {
 
-template <typename Args>
-Transformer2W::Transformer2W(const Args& a, BranchArgs own)
-    : ControllableBranchParent(a, std::move(own)),
+template <typename Kind>
+Transformer2W::Transformer2W(const TapBranchArgs<Kind>& a)
+    : ControllableBranchParent(a),
       HV(a.HV),
       LV(a.LV),
       nominal_power(a.nominal_power),
       copper_losses(a.copper_losses),
       iron_losses(a.iron_losses),
       no_load_current(a.no_load_current),
-      short_circuit_voltage(a.short_circuit_voltage) {
+      short_circuit_voltage(a.short_circuit_voltage),
+      template_(a.template_) {
   set_conn(a.conn);
 }
-
-Transformer2W::Transformer2W(const Transformer2WArgs& a)
-    : Transformer2W(a, {.monitor_loading = a.monitor_loading,
-                        .cost = a.cost,
-                        .device_type = DeviceType::Transformer2WDevice,
-                        .design_rate = a.design_rate,
-                        .contingency_enabled = a.contingency_enabled}) {
-  tap_changer = make_tap_changer(a);
-  template_ = a.template_;
-}
-
-Winding::Winding(const WindingArgs& a)
-    : Transformer2W(a,
-                    {.monitor_loading = a.monitor_loading, .cost = a.cost, .device_type = DeviceType::WindingDevice}) {}
+template Transformer2W::Transformer2W(const Transformer2WArgs& a);
+template Transformer2W::Transformer2W(const WindingArgs& a);
 
 void Transformer2W::set_conn(WindingsConnection conn) {
-  using enum WindingType;
+  using enum WindingsConnection;
   conn_ = conn;
-  switch (conn) {
-    case WindingsConnection::GS:
-      conn_f = GroundedStar, conn_t = NeutralStar;
-      break;
-    case WindingsConnection::GD:
-      conn_f = GroundedStar, conn_t = Delta;
-      break;
-    case WindingsConnection::SS:
-      conn_f = NeutralStar, conn_t = NeutralStar;
-      break;
-    case WindingsConnection::SD:
-      conn_f = NeutralStar, conn_t = Delta;
-      break;
-    case WindingsConnection::DD:
-      conn_f = Delta, conn_t = Delta;
-      break;
-    default:
-      conn_f = GroundedStar, conn_t = GroundedStar;
-  }
+  conn_f = conn == SS || conn == SD ? WindingType::NeutralStar : WindingType::GroundedStar;
+  conn_t = conn == GS || conn == SS ? WindingType::NeutralStar : WindingType::GroundedStar;
+  if (conn == DD) conn_f = WindingType::Delta;
+  if (conn == GD || conn == SD || conn == DD) conn_t = WindingType::Delta;
 }
 
 std::pair<double, double> Transformer2W::or_nominal(double HV_val, double LV_val) const {

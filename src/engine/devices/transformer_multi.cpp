@@ -1,7 +1,8 @@
 #include "engine/devices/transformer_multi.hpp"
 
 #include <algorithm>
-#include <cmath>
+
+#include "engine/devices/catalogue.hpp"
 
 namespace zelk {
 
@@ -12,8 +13,6 @@ constexpr double star_voltage = 1.0;  // kV
 std::string winding_name(const std::string& transformer, std::size_t index) {
   return transformer + "_W" + std::to_string(index + 1);
 }
-
-double six_decimals(double value) { return std::round(1e6 * value) / 1e6; }
 
 bool has_short_circuit_test(double copper_losses, double short_circuit_voltage) {
   return copper_losses != 0.0 || short_circuit_voltage != 0.0;
@@ -39,10 +38,10 @@ Transformer3W::Transformer3W(Transformer3WArgs a)
   const std::array idtags{a.w1_idtag, a.w2_idtag, a.w3_idtag};
   for (std::size_t i = 0; i < windings_.size(); ++i) {
     windings_[i] = std::make_shared<Winding>(WindingArgs{.nt = nt,
-                                                         .bus_from = buses_[i + 1],
-                                                         .bus_to = buses_[0],
                                                          .name = winding_name(name, i),
                                                          .idtag = idtags[i],
+                                                         .bus_from = buses_[i + 1],
+                                                         .bus_to = buses_[0],
                                                          .HV = V_[i],
                                                          .LV = star_voltage});
   }

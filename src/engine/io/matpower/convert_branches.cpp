@@ -68,37 +68,26 @@ Transformer2WArgs transformer_args(const MultiCircuit& grid, const Connection& e
           .monitor_loading = ends.monitored};
 }
 
-struct TapControls {
-  TapPhaseControl phase = TapPhaseControl::fixed;
-  double Pset = 0.0;
-  TapModuleControl module = TapModuleControl::fixed;
-  double vset = 1.0;
-  double Qset = 0.0;
-  std::shared_ptr<Bus> regulation_bus;
-};
-
 /// The set points of an extended row tell what its transformer holds: those at the to side go first.
-TapControls tap_controls(const MatpowerBranch& row, const Connection& ends) {
-  TapControls controls;
+void set_tap_controls(Transformer2WArgs& args, const MatpowerBranch& row) {
   if (row.PF != 0.0) {
-    controls.phase = TapPhaseControl::Pf;
-    controls.Pset = row.PF;
+    args.tap_phase_control_mode = TapPhaseControl::Pf;
+    args.Pset = row.PF;
   } else if (row.PT != 0.0) {
-    controls.phase = TapPhaseControl::Pt;
-    controls.Pset = row.PT;
+    args.tap_phase_control_mode = TapPhaseControl::Pt;
+    args.Pset = row.PT;
   }
   if (row.QT != 0.0) {
-    controls.module = TapModuleControl::Qt;
-    controls.Qset = row.QT;
+    args.tap_module_control_mode = TapModuleControl::Qt;
+    args.Qset = row.QT;
   } else if (row.QF != 0.0) {
-    controls.module = TapModuleControl::Qf;
-    controls.Qset = row.QF;
+    args.tap_module_control_mode = TapModuleControl::Qf;
+    args.Qset = row.QF;
   } else if (row.vset_to != 0.0 || row.vset_from != 0.0) {
-    controls.module = TapModuleControl::Vm;
-    controls.vset = row.vset_to != 0.0 ? row.vset_to : row.vset_from;
-    controls.regulation_bus = row.vset_to != 0.0 ? ends.to : ends.from;
+    args.tap_module_control_mode = TapModuleControl::Vm;
+    args.vset = row.vset_to != 0.0 ? row.vset_to : row.vset_from;
+    args.regulation_bus = row.vset_to != 0.0 ? args.bus_to : args.bus_from;
   }
-  return controls;
 }
 
 bool has_set_points(const MatpowerBranch& row) {
@@ -117,22 +106,14 @@ void add_transformer(MultiCircuit& grid, const MatpowerBranch& row, const Connec
   args.b = row.b;
   args.tap_module = row.ratio > 0.0 ? row.ratio : 1.0;
   args.tap_phase = row.angle * degree;
-  TapControls controls;
   if (row.extended) {
-    controls = tap_controls(row, ends);
+    set_tap_controls(args, row);
     if (row.tap_module_max != 0.0) args.tap_module_max = row.tap_module_max;
     if (row.tap_module_min != 0.0) args.tap_module_min = row.tap_module_min;
     args.tap_phase_max = row.tap_phase_max * degree;
     args.tap_phase_min = row.tap_phase_min * degree;
   }
-  args.vset = controls.vset;
-  args.Pset = controls.Pset;
-  args.Qset = controls.Qset;
-  args.tap_module_control_mode = controls.module;
-  args.tap_phase_control_mode = controls.phase;
-  const auto transformer = std::make_shared<Transformer2W>(args);
-  transformer->regulation_bus = controls.regulation_bus;
-  grid.add_transformer(transformer);
+  grid.add_transformer(std::make_shared<Transformer2W>(args));
   logger.add_info("Branch as 2w transformer", ends.name);
 }
 
