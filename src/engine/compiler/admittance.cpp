@@ -25,61 +25,17 @@ arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches)
   return ys;
 }
 
-namespace {
-
-/// The two-ports of all branches; one that does not conduct admits nothing.
-struct TwoPorts {
-  arma::cx_vec ys;
-  arma::cx_vec ysh2;
-  arma::cx_vec ff;
-  arma::cx_vec ft;
-  arma::cx_vec tf;
-  arma::cx_vec tt;
-
-  TwoPorts(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
-           const arma::vec& tap_angle)
-      : ys(branches.nelm),
-        ysh2(branches.nelm),
-        ff(branches.nelm),
-        ft(branches.nelm),
-        tf(branches.nelm),
-        tt(branches.nelm) {
-    for (arma::uword k = 0; k < branches.nelm; ++k) {
-      if (!conducting(k)) continue;
-      ys[k] = branch_series_admittance(branches.R(k), branches.X(k));
-      ysh2[k] = std::complex(branches.G(k), branches.B(k)) / 2.0;
-      const TwoPort y = branch_two_port(ys[k], ysh2[k], tap_module(k), tap_angle(k), branches.virtual_tap_f(k),
-                                        branches.virtual_tap_t(k));
-      ff[k] = y.ff;
-      ft[k] = y.ft;
-      tf[k] = y.tf;
-      tt[k] = y.tt;
-    }
-  }
-};
-
-}  // namespace
-
 AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const Flags& conducting,
                                        const arma::vec& tap_module, const arma::vec& tap_angle,
                                        const arma::cx_vec& Yshunt_bus) {
-  TwoPorts y(branches, conducting, tap_module, tap_angle);
-  const BranchEnds ends{to_positions(branches.F), to_positions(branches.T)};
-  const arma::uword nbus = Yshunt_bus.n_elem;
-  return {build_bus_matrix(nbus, ends, y.ff, y.ft, y.tf, y.tt, Yshunt_bus),
-          {},
-          {},
-          Yshunt_bus,
-          std::move(y.ys),
-          std::move(y.ysh2),
-          branches.virtual_tap_f,
-          branches.virtual_tap_t,
-          std::move(y.ff),
-          std::move(y.ft),
-          std::move(y.tf),
-          std::move(y.tt),
-          ends.F,
-          ends.T};
+  AdmittanceMatrices y;
+  y.take_branches(branches, conducting, tap_module, tap_angle);
+  y.F = to_positions(branches.F);
+  y.T = to_positions(branches.T);
+  y.Yshunt_bus = Yshunt_bus;
+  y.Ybus = build_bus_matrix(Yshunt_bus.n_elem, {y.F, y.T}, y.yff, y.yft, y.ytf, y.ytt, Yshunt_bus);
+  y.find_places();
+  return y;
 }
 
 AdmittanceMatrices::AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf, arma::sp_cx_mat Yt,
@@ -100,20 +56,42 @@ AdmittanceMatrices::AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf,
       vtap_t(std::move(vtap_t)),
       F(std::move(F)),
       T(std::move(T)) {
-  const arma::uword n = std::min(this->F.n_elem, this->T.n_elem);
+  find_places();
+}
+
+void AdmittanceMatrices::find_places() {
+  const arma::uword n = std::min(F.n_elem, T.n_elem);
   for (auto* positions : {&ybus_ff_pos, &ybus_ft_pos, &ybus_tf_pos, &ybus_tt_pos}) {
     positions->set_size(n);
   }
   for (arma::uword k = 0; k < n; ++k) {
-    const arma::uword f = this->F[k];
-    const arma::uword t = this->T[k];
-    ybus_ff_pos[k] = find_entry(this->Ybus, f, f);
-    ybus_ft_pos[k] = find_entry(this->Ybus, f, t);
-    ybus_tf_pos[k] = find_entry(this->Ybus, t, f);
-    ybus_tt_pos[k] = find_entry(this->Ybus, t, t);
+    ybus_ff_pos[k] = find_entry(Ybus, F[k], F[k]);
+    ybus_ft_pos[k] = find_entry(Ybus, F[k], T[k]);
+    ybus_tf_pos[k] = find_entry(Ybus, T[k], F[k]);
+    ybus_tt_pos[k] = find_entry(Ybus, T[k], T[k]);
   }
-  ybus_diagonal_pos.set_size(this->Ybus.n_cols);
-  for (arma::uword bus = 0; bus < this->Ybus.n_cols; ++bus) ybus_diagonal_pos[bus] = find_entry(this->Ybus, bus, bus);
+  ybus_diagonal_pos.set_size(Ybus.n_cols);
+  for (arma::uword bus = 0; bus < Ybus.n_cols; ++bus) ybus_diagonal_pos[bus] = find_entry(Ybus, bus, bus);
+}
+
+void AdmittanceMatrices::take_branches(const PassiveBranchData& branches, const Flags& conducting,
+                                       const arma::vec& tap_module, const arma::vec& tap_angle) {
+  vtap_f = branches.virtual_tap_f;
+  vtap_t = branches.virtual_tap_t;
+  for (auto* values : {&ys, &ysh2, &yff, &yft, &ytf, &ytt}) values->zeros(branches.nelm);
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    if (!conducting(k)) continue;
+    ys[k] = branch_series_admittance(branches.R(k), branches.X(k));
+    ysh2[k] = std::complex(branches.G(k), branches.B(k)) / 2.0;
+    set_two_port(k, branch_two_port(ys[k], ysh2[k], tap_module(k), tap_angle(k), vtap_f(k), vtap_t(k)));
+  }
+}
+
+void AdmittanceMatrices::set_two_port(arma::uword k, const TwoPort& y) {
+  yff[k] = y.ff;
+  yft[k] = y.ft;
+  ytf[k] = y.tf;
+  ytt[k] = y.tt;
 }
 
 void AdmittanceMatrices::add_branch_matrices() {
@@ -131,28 +109,20 @@ bool AdmittanceMatrices::update(const PassiveBranchData& branches, const Flags& 
     if (ybus_diagonal_pos[bus] == no_position && Yshunt[bus] != 0.0) return false;
   }
 
-  TwoPorts y(branches, conducting, tap_module, tap_angle);
+  take_branches(branches, conducting, tap_module, tap_angle);
   std::complex<double>* bus = arma::access::rwp(Ybus.values);
   std::fill_n(bus, Ybus.n_nonzero, 0.0);
   for (arma::uword k = 0; k < branches.nelm; ++k) {
     if (ybus_ff_pos[k] == no_position || ybus_tt_pos[k] == no_position) continue;  // an end without a bus
-    bus[ybus_ff_pos[k]] += y.ff[k];
-    bus[ybus_ft_pos[k]] += y.ft[k];
-    bus[ybus_tf_pos[k]] += y.tf[k];
-    bus[ybus_tt_pos[k]] += y.tt[k];
+    bus[ybus_ff_pos[k]] += yff[k];
+    bus[ybus_ft_pos[k]] += yft[k];
+    bus[ybus_tf_pos[k]] += ytf[k];
+    bus[ybus_tt_pos[k]] += ytt[k];
   }
   for (arma::uword i = 0; i < Yshunt.n_elem; ++i) {
     if (Yshunt[i] != 0.0) bus[ybus_diagonal_pos[i]] += Yshunt[i];
   }
   Yshunt_bus = Yshunt;
-  ys = std::move(y.ys);
-  ysh2 = std::move(y.ysh2);
-  yff = std::move(y.ff);
-  yft = std::move(y.ft);
-  ytf = std::move(y.tf);
-  ytt = std::move(y.tt);
-  vtap_f = branches.virtual_tap_f;
-  vtap_t = branches.virtual_tap_t;
   return true;
 }
 
@@ -174,10 +144,7 @@ void AdmittanceMatrices::modify_taps(const arma::uvec& idx, const arma::vec& m, 
     bus[ybus_ft_pos[k]] += y.ft - yft[k];
     bus[ybus_tf_pos[k]] += y.tf - ytf[k];
     bus[ybus_tt_pos[k]] += y.tt - ytt[k];
-    yff[k] = y.ff;
-    yft[k] = y.ft;
-    ytf[k] = y.tf;
-    ytt[k] = y.tt;
+    set_two_port(k, y);
   }
 }
 

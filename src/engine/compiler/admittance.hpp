@@ -54,6 +54,10 @@ struct AdmittanceMatrices {
                      arma::cx_vec ys, arma::cx_vec ysh2, arma::vec vtap_f, arma::vec vtap_t, arma::cx_vec yff,
                      arma::cx_vec yft, arma::cx_vec ytf, arma::cx_vec ytt, arma::uvec F, arma::uvec T);
 
+  /// Takes what the branches are at the given taps. One that is not `conducting` admits nothing.
+  void take_branches(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
+                     const arma::vec& tap_angle);
+
   /// No study reads the matrices of the branch ends, whose two-ports say the same.
   void add_branch_matrices();
 
@@ -63,6 +67,12 @@ struct AdmittanceMatrices {
 
   /// Gives the branches `idx` new taps and patches Ybus in place: nothing is allocated.
   void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
+
+  /// Finds where the branches and buses stand in Ybus.
+  void find_places();
+
+ private:
+  void set_two_port(arma::uword k, const TwoPort& y);
 };
 
 /// The matrices at the given taps. A branch that is not `conducting` admits nothing, but keeps its place in them.

@@ -38,24 +38,11 @@ struct BranchParentData {
   arma::uvec get_flagged_branch_indices() const;
 
   static constexpr auto fields() {
-    using B = BranchParentData;
-    return std::tuple{
-        field(&B::names, "names"),
-        field(&B::idtag, "idtag"),
-        field(&B::dc, "dc"),
-        field(&B::active, "active", 1),
-        field<Holds::Limits>(&B::rates, "rates"),
-        field<Holds::Limits>(&B::contingency_rates, "contingency_rates"),
-        field<Holds::Limits>(&B::protection_rates, "protection_rates"),
-        field<Holds::Buses>(&B::F, "F"),
-        field<Holds::Buses>(&B::T, "T"),
-        field(&B::mttf, "mttf"),
-        field(&B::mttr, "mttr"),
-        field(&B::monitor_loading, "monitor_loading", 1),
-        field(&B::overload_cost, "overload_cost"),
-        field<Holds::Origins>(&B::original_idx, "original_idx"),
-        field(&B::reducible, "reducible"),
-    };
+    using Record = BranchParentData;
+    return std::tuple(COLUMN(names), COLUMN(idtag), COLUMN(dc), COLUMN(active, 1), COLUMN_OF(Limits, rates),
+                      COLUMN_OF(Limits, contingency_rates), COLUMN_OF(Limits, protection_rates), COLUMN_OF(Buses, F),
+                      COLUMN_OF(Buses, T), COLUMN(mttf), COLUMN(mttr), COLUMN(monitor_loading, 1),
+                      COLUMN(overload_cost), COLUMN_OF(Origins, original_idx), COLUMN(reducible));
   }
 };
 
@@ -94,41 +81,18 @@ struct PassiveBranchData : BranchParentData {
   /// Gives every element its three-phase entries, all zero. A circuit for balanced studies does without them.
   void add_phases();
 
-  void set_R(std::size_t k, double value) { R(k) = value; }
   /// A branch without any impedance is reducible.
   void check_reducible(std::size_t k);
   /// Between two ends that have become one bus, no equation knows what flows through it.
   bool is_closed_switch(std::size_t k) const { return F[k] == T[k] && reducible[k]; }
 
   static constexpr auto fields() {
-    using P = PassiveBranchData;
-    return std::tuple{
-        field(&P::R, "R"),
-        field(&P::X, "X"),
-        field(&P::G, "G"),
-        field(&P::B, "B"),
-        field(&P::R0, "R0"),
-        field(&P::X0, "X0"),
-        field(&P::G0, "G0"),
-        field(&P::B0, "B0"),
-        field(&P::R2, "R2"),
-        field(&P::X2, "X2"),
-        field(&P::G2, "G2"),
-        field(&P::B2, "B2"),
-        field(&P::conn, "conn"),
-        hidden(&P::conn_f, "conn_f"),
-        hidden(&P::conn_t, "conn_t"),
-        hidden<Holds::PhaseValues>(&P::Yff_3ph, "Yff_3ph"),
-        hidden<Holds::PhaseValues>(&P::Yft_3ph, "Yft_3ph"),
-        hidden<Holds::PhaseValues>(&P::Ytf_3ph, "Ytf_3ph"),
-        hidden<Holds::PhaseValues>(&P::Ytt_3ph, "Ytt_3ph"),
-        hidden(&P::phN, "phN"),
-        hidden(&P::phA, "phA"),
-        hidden(&P::phB, "phB"),
-        hidden(&P::phC, "phC"),
-        field(&P::virtual_tap_t, "virtual_tap_t", 1),
-        field(&P::virtual_tap_f, "virtual_tap_f", 1),
-    };
+    using Record = PassiveBranchData;
+    return std::tuple(COLUMN(R), COLUMN(X), COLUMN(G), COLUMN(B), COLUMN(R0), COLUMN(X0), COLUMN(G0), COLUMN(B0),
+                      COLUMN(R2), COLUMN(X2), COLUMN(G2), COLUMN(B2), COLUMN(conn), HIDDEN(conn_f), HIDDEN(conn_t),
+                      COLUMN_OF(PhaseValues, Yff_3ph), COLUMN_OF(PhaseValues, Yft_3ph), COLUMN_OF(PhaseValues, Ytf_3ph),
+                      COLUMN_OF(PhaseValues, Ytt_3ph), HIDDEN(phN), HIDDEN(phA), HIDDEN(phB), HIDDEN(phC),
+                      COLUMN(virtual_tap_t, 1), COLUMN(virtual_tap_f, 1));
   }
 };
 
@@ -156,24 +120,12 @@ struct ActiveBranchData {
   explicit ActiveBranchData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
 
   static constexpr auto fields() {
-    using A = ActiveBranchData;
-    return std::tuple{
-        field(&A::is_controlled, "is_controlled"),
-        field(&A::m_taps, "m_taps"),
-        field(&A::tau_taps, "tau_taps"),
-        field(&A::tap_module, "tap_module", 1),
-        field<Holds::Limits>(&A::tap_module_min, "tap_module_min", 0.1),
-        field<Holds::Limits>(&A::tap_module_max, "tap_module_max", 1.5),
-        field(&A::tap_angle, "tap_angle"),
-        field<Holds::Limits>(&A::tap_angle_min, "tap_angle_min", -6.28),
-        field<Holds::Limits>(&A::tap_angle_max, "tap_angle_max", 6.28),
-        field(&A::tap_module_control_mode, "tap_module_control_mode"),
-        field(&A::tap_phase_control_mode, "tap_phase_control_mode"),
-        field(&A::tap_controlled_buses, "tap_controlled_buses"),
-        field(&A::Pset, "Pset"),
-        field(&A::Qset, "Qset"),
-        field(&A::vset, "vset", 1),
-    };
+    using Record = ActiveBranchData;
+    return std::tuple(COLUMN(is_controlled), COLUMN(m_taps), COLUMN(tau_taps), COLUMN(tap_module, 1),
+                      COLUMN_OF(Limits, tap_module_min, 0.1), COLUMN_OF(Limits, tap_module_max, 1.5), COLUMN(tap_angle),
+                      COLUMN_OF(Limits, tap_angle_min, -6.28), COLUMN_OF(Limits, tap_angle_max, 6.28),
+                      COLUMN(tap_module_control_mode), COLUMN(tap_phase_control_mode), COLUMN(tap_controlled_buses),
+                      COLUMN(Pset), COLUMN(Qset), COLUMN(vset, 1));
   }
 };
 
@@ -199,23 +151,10 @@ struct HvdcData : BranchParentData {
   explicit HvdcData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
 
   static constexpr auto fields() {
-    using H = HvdcData;
-    return std::tuple{
-        field(&H::dispatchable, "dispatchable"),
-        field(&H::r, "r"),
-        field(&H::Pset, "Pset"),
-        field(&H::Pt, "Pt"),
-        field(&H::Vset_f, "Vset_f"),
-        field(&H::Vset_t, "Vset_t"),
-        field(&H::Vnf, "Vnf"),
-        field(&H::Vnt, "Vnt"),
-        field(&H::angle_droop, "angle_droop"),
-        field(&H::control_mode, "control_mode", HvdcControlType::type_1_Pset),
-        field(&H::Qmin_f, "Qmin_f"),
-        field(&H::Qmax_f, "Qmax_f"),
-        field(&H::Qmin_t, "Qmin_t"),
-        field(&H::Qmax_t, "Qmax_t"),
-    };
+    using Record = HvdcData;
+    return std::tuple(COLUMN(dispatchable), COLUMN(r), COLUMN(Pset), COLUMN(Pt), COLUMN(Vset_f), COLUMN(Vset_t),
+                      COLUMN(Vnf), COLUMN(Vnt), COLUMN(angle_droop), COLUMN(control_mode, HvdcControlType::type_1_Pset),
+                      COLUMN(Qmin_f), COLUMN(Qmax_f), COLUMN(Qmin_t), COLUMN(Qmax_t));
   }
 };
 
@@ -265,36 +204,17 @@ struct VscData : BranchParentData {
   explicit VscData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
 
   static constexpr auto fields() {
-    using V = VscData;
-    return std::tuple{
-        field<Holds::Buses>(&V::F_dcn, "F_dcn", -1),
-        field(&V::Kdp, "Kdp", 1),
-        field(&V::alpha1, "alpha1"),
-        field(&V::alpha2, "alpha2"),
-        field(&V::alpha3, "alpha3"),
-        field(&V::control1, "control1", ConverterControlType::Vm_ac),
-        field(&V::control2, "control2", ConverterControlType::P_ac),
-        field(&V::control1_val, "control1_val", 1),
-        field(&V::control2_val, "control2_val", 1),
-        field(&V::control1_val_min, "control1_val_min"),
-        field(&V::control1_val_max, "control1_val_max", 9999),
-        field(&V::control1_val_droop, "control1_val_droop", 0.1),
-        field(&V::control1_droop_val, "control1_droop_val", 1),
-        field(&V::control1_droop_val_min, "control1_droop_val_min", 0.9),
-        field(&V::control1_droop_val_max, "control1_droop_val_max", 1.1),
-        field(&V::control2_val_min, "control2_val_min"),
-        field(&V::control2_val_max, "control2_val_max", 9999),
-        field(&V::control2_val_droop, "control2_val_droop", 0.1),
-        field(&V::control2_droop_val, "control2_droop_val", 1),
-        field(&V::control2_droop_val_min, "control2_droop_val_min", 0.9),
-        field(&V::control2_droop_val_max, "control2_droop_val_max", 1.1),
-        field<Holds::Buses>(&V::control1_bus_idx, "control1_bus_idx", -1),
-        field<Holds::Buses>(&V::control2_bus_idx, "control2_bus_idx", -1),
-        field<Holds::Elements>(&V::control1_branch_idx, "control1_branch_idx", -1),
-        field<Holds::Elements>(&V::control2_branch_idx, "control2_branch_idx", -1),
-        field(&V::min_ac_voltage, "min_ac_voltage", 0.1),
-        field(&V::ysvs, "ysvs"),
-    };
+    using Record = VscData;
+    return std::tuple(COLUMN_OF(Buses, F_dcn, -1), COLUMN(Kdp, 1), COLUMN(alpha1), COLUMN(alpha2), COLUMN(alpha3),
+                      COLUMN(control1, ConverterControlType::Vm_ac), COLUMN(control2, ConverterControlType::P_ac),
+                      COLUMN(control1_val, 1), COLUMN(control2_val, 1), COLUMN(control1_val_min),
+                      COLUMN(control1_val_max, 9999), COLUMN(control1_val_droop, 0.1), COLUMN(control1_droop_val, 1),
+                      COLUMN(control1_droop_val_min, 0.9), COLUMN(control1_droop_val_max, 1.1),
+                      COLUMN(control2_val_min), COLUMN(control2_val_max, 9999), COLUMN(control2_val_droop, 0.1),
+                      COLUMN(control2_droop_val, 1), COLUMN(control2_droop_val_min, 0.9),
+                      COLUMN(control2_droop_val_max, 1.1), COLUMN_OF(Buses, control1_bus_idx, -1),
+                      COLUMN_OF(Buses, control2_bus_idx, -1), COLUMN_OF(Elements, control1_branch_idx, -1),
+                      COLUMN_OF(Elements, control2_branch_idx, -1), COLUMN(min_ac_voltage, 0.1), COLUMN(ysvs));
   }
 };
 

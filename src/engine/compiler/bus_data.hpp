@@ -39,9 +39,6 @@ struct BusData {
 
   explicit BusData(std::uint64_t nbus = 0);
 
-  /// Refuses a position beyond the end with std::out_of_range.
-  std::string get_name(std::size_t i) const { return names[i]; }
-  void set_va_controlled(std::size_t i, bool flag) { is_va_controlled.at(i) = flag; }
   /// Gives bus i a type, whatever its devices want.
   void set_type(std::size_t i, BusMode type);
   /// Does so where the types differ from the present ones.
@@ -50,37 +47,15 @@ struct BusData {
   void write_type(std::size_t i, BusMode type);
 
   static constexpr auto fields() {
-    using B = BusData;
-    return std::tuple{
-        field(&B::idtag, "idtag"),
-        field(&B::names, "names"),
-        field(&B::active, "active", 1),
-        field(&B::Vbus, "Vbus"),
-        field<Holds::Limits>(&B::Vmin, "Vmin"),
-        field<Holds::Limits>(&B::Vmax, "Vmax"),
-        field(&B::Vnom, "Vnom"),
-        field(&B::cost_v, "cost_v"),
-        field(&B::angle_min, "angle_min", -3.14),
-        field(&B::angle_max, "angle_max", 3.14),
-        field(&B::cost_a, "cost_a"),
-        field(&B::bus_types, "bus_types"),
-        hidden(&B::given_types, "given_types"),
-        hidden(&B::set_points, "set_points"),
-        field(&B::is_p_controlled, "is_p_controlled"),
-        field(&B::is_q_controlled, "is_q_controlled"),
-        field(&B::is_va_controlled, "is_va_controlled"),
-        field(&B::is_vm_controlled, "is_vm_controlled"),
-        field<Holds::BusTotals>(&B::installed_power, "installed_power"),
-        field<Holds::BusTotals>(&B::srap_available_power, "srap_available_power"),
-        field(&B::is_dc, "is_dc"),
-        field(&B::areas, "areas"),
-        field(&B::substations, "substations"),
-        field<Holds::BusTotals>(&B::q_shared_total, "q_shared_total"),
-        field<Holds::BusTotals>(&B::q_fixed, "q_fixed"),
-        field<Holds::BusTotals>(&B::ii_fixed, "ii_fixed"),
-        field<Holds::BusTotals>(&B::b_fixed, "b_fixed"),
-        field<Holds::Origins>(&B::original_idx, "original_idx"),
-    };
+    using Record = BusData;
+    return std::tuple(COLUMN(idtag), COLUMN(names), COLUMN(active, 1), COLUMN(Vbus), COLUMN_OF(Limits, Vmin),
+                      COLUMN_OF(Limits, Vmax), COLUMN(Vnom), COLUMN(cost_v), COLUMN(angle_min, -3.14),
+                      COLUMN(angle_max, 3.14), COLUMN(cost_a), COLUMN(bus_types), HIDDEN(given_types),
+                      HIDDEN(set_points), COLUMN(is_p_controlled), COLUMN(is_q_controlled), COLUMN(is_va_controlled),
+                      COLUMN(is_vm_controlled), COLUMN_OF(BusTotals, installed_power),
+                      COLUMN_OF(BusTotals, srap_available_power), COLUMN(is_dc), COLUMN(areas), COLUMN(substations),
+                      COLUMN_OF(BusTotals, q_shared_total), COLUMN_OF(BusTotals, q_fixed),
+                      COLUMN_OF(BusTotals, ii_fixed), COLUMN_OF(BusTotals, b_fixed), COLUMN_OF(Origins, original_idx));
   }
 };
 

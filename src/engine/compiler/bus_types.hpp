@@ -55,6 +55,10 @@ using CanRegulate = std::function<bool(std::size_t own, std::size_t target)>;
 BusControl find_bus_control(const NumericalCircuit& circuit, const std::vector<BusMode>& given,
                             Logger* logger = nullptr, const CanRegulate& can_regulate = {});
 
+/// Lets the first bus of each group that closed switches join stand for all of it. Gives the number of the switches.
+/// What holds the buses then is to be found anew.
+int merge_buses(NumericalCircuit& circuit);
+
 /// Gives the voltages that some HVDC lines hold to their buses, for those who solve these without the lines.
 void keep_voltages_of(const HvdcData& lines, const Flags& some, BusData& buses);
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/compiler/compilation.hpp"
-#include "engine/compiler/merged_buses.hpp"
 #include "engine/compiler/start_voltages.hpp"
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -60,8 +59,7 @@ void add_up_at_buses(NumericalCircuit& circuit) {
     for (std::size_t i = 0; i < units->nelm; ++i) {
       if (!units->active[i]) continue;
       const arma::sword bus = units->bus_idx[i];
-      buses.installed_power[bus] +=
-          units->installed_p[i];  // shares the slack power out: only units in service take part
+      buses.installed_power[bus] += units->installed_p[i];  // shares the slack power out
       buses.srap_available_power[bus] += units->srap_p[i];
       buses.q_shared_total[bus] += units->q_share[i];
       if (units->control_mode[i] == GeneratorControlMode::Q) buses.q_fixed[bus] += units->q[i];

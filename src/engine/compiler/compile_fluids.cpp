@@ -1,3 +1,4 @@
+#include <ranges>
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/core/format.hpp"
@@ -19,8 +20,7 @@ void check_limits(Logger& logger, const char* message, const std::string& device
 
 void compile_nodes(Compilation& c) {
   FluidNodeData& data = c.circuit.fluid_node_data;
-  std::size_t i = 0;
-  for (const auto& node : c.grid.fluid_nodes) {
+  for (const auto& [i, node] : std::views::enumerate(c.grid.fluid_nodes)) {
     data.min_level[i] = node->min_level * m3_per_hm3;
     data.max_level[i] = node->max_level * m3_per_hm3;
     data.initial_level[i] = node->initial_level * m3_per_hm3;
@@ -31,7 +31,6 @@ void compile_nodes(Compilation& c) {
     check_limits(c.logger(), "Fluid node max_level lower than min_level", node->name, data.min_level[i],
                  data.max_level[i]);
     check_limits(c.logger(), "Fluid node max_soc lower than min_soc", node->name, data.min_soc[i], data.max_soc[i]);
-    ++i;
   }
 }
 
@@ -50,14 +49,12 @@ void compile_fluid_devices(Compilation& c) {
   };
 
   const auto compile_injections = [&](FluidInjectionData& data, const auto& devices) {
-    std::size_t i = 0;
-    for (const auto& device : devices) {
+    for (const auto& [i, device] : std::views::enumerate(devices)) {
       data.efficiency[i] = device->efficiency;
       data.max_flow_rate[i] = device->max_flow_rate;
       data.plant_idx[i] = found(node_position[device->plant], "Fluid injection plant not found", device->name);
       data.generator_idx[i] =
           found(generator_position[device->generator], "Fluid injection generator not found", device->name);
-      ++i;
     }
   };
   compile_injections(c.circuit.fluid_turbine_data, grid.fluid_turbines);
@@ -65,15 +62,13 @@ void compile_fluid_devices(Compilation& c) {
   compile_injections(c.circuit.fluid_p2x_data, grid.fluid_p2xs);
 
   FluidPathData& paths = c.circuit.fluid_path_data;
-  std::size_t i = 0;
-  for (const auto& path : grid.fluid_paths) {
+  for (const auto& [i, path] : std::views::enumerate(grid.fluid_paths)) {
     paths.source[i] = found(node_position[path->source], "Fluid path source not found", path->name);
     paths.target[i] = found(node_position[path->target], "Fluid path target not found", path->name);
     paths.min_flow[i] = path->min_flow;
     paths.max_flow[i] = path->max_flow;
     check_limits(c.logger(), "Fluid path max_flow lower than min_flow", path->name, paths.min_flow[i],
                  paths.max_flow[i]);
-    ++i;
   }
 }
 

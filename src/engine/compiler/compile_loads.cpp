@@ -14,19 +14,16 @@ void compile_values(Compilation& c, LoadData& data, std::size_t i, const Load& l
   data.S[i] = c.at(load.P, load.Q);
   data.I[i] = c.at(load.Ir, load.Ii);
   data.Y[i] = c.at(load.G, load.B);
-  data.cost[i] = c.at(load.cost);
   data.mttf[i] = load.mttf;
   data.mttr[i] = load.mttr;
 }
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const StaticGenerator& generator) {
   data.S[i] = -c.at(generator.P, generator.Q);
-  data.cost[i] = c.at(generator.cost);
 }
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const ExternalGrid& grid) {
   data.S[i] = -c.at(grid.P, grid.Q);
-  data.cost[i] = c.at(grid.cost);
   data.controllable[i] = grid.mode == ExternalGridMode::PV;
   data.is_slack[i] = grid.mode == ExternalGridMode::VD;
   data.vm[i] = c.at(grid.Vm);
@@ -35,7 +32,6 @@ void compile_values(Compilation& c, LoadData& data, std::size_t i, const Externa
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const CurrentInjection& injection) {
   data.I[i] = -c.at(injection.Ir, injection.Ii);
-  data.cost[i] = c.at(injection.cost);
   data.mttf[i] = injection.mttf;
   data.mttr[i] = injection.mttr;
 }
@@ -73,6 +69,7 @@ void compile_loads(Compilation& c) {
   c.for_each(c.grid.load_like_lists(), [&]<typename Device>(const Device& device, std::size_t i) {
     data.bus_idx[i] = c.position_of(device.bus);
     data.active[i] = data.bus_idx[i] >= 0 && c.at(device.active);
+    data.cost[i] = c.at(device.cost);
     compile_values(c, data, i, device);
     if constexpr (std::is_same_v<Device, Load>) {
       if (c.options.fill_three_phase) compile_phases(c, data, i, device);

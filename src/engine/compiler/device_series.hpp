@@ -73,20 +73,9 @@ void visit_series(const BranchParent& d, F&& f) {
   f("protection_rating_factor", d.protection_rating_factor), f("monitor_loading", d.monitor_loading);
 }
 
-template <typename F>
-void visit_series(const Line& d, F&& f) {
-  visit_series(static_cast<const BranchParent&>(d), f);
-  f("temp_oper", d.temp_oper);
-}
-
-template <typename F>
-void visit_series(const DcLine& d, F&& f) {
-  visit_series(static_cast<const BranchParent&>(d), f);
-  f("temp_oper", d.temp_oper);
-}
-
-template <typename F>
-void visit_series(const SeriesReactance& d, F&& f) {
+template <typename Wire, typename F>
+  requires std::same_as<Wire, Line> || std::same_as<Wire, DcLine> || std::same_as<Wire, SeriesReactance>
+void visit_series(const Wire& d, F&& f) {
   visit_series(static_cast<const BranchParent&>(d), f);
   f("temp_oper", d.temp_oper);
 }

@@ -39,18 +39,18 @@ struct Field {
   Column Record::* column;
   const char* name;
   First first;  // what a new record holds in every entry
-  bool in_python = true;
+  bool in_python;
 };
 
-template <Holds what = Holds::Values, typename Record, typename Column, typename First = int>
+template <Holds what, bool in_python = true, typename Record, typename Column, typename First = int>
 constexpr Field<what, Record, Column, First> field(Column Record::* column, const char* name, First first = {}) {
-  return {column, name, first};
+  return {column, name, first, in_python};
 }
 
-/// A column that Python does not see.
-template <Holds what = Holds::Values, typename Record, typename Column, typename First = int>
-constexpr Field<what, Record, Column, First> hidden(Column Record::* column, const char* name, First first = {}) {
-  return {column, name, first, false};
-}
+// The columns in `fields()` of a `Record`: the member, and what a new record holds there if not 0.
+#define COLUMN_OF(what, member, ...) field<Holds::what>(&Record::member, #member __VA_OPT__(, ) __VA_ARGS__)
+#define COLUMN(member, ...) COLUMN_OF(Values, member __VA_OPT__(, ) __VA_ARGS__)
+/// Python does not see it.
+#define HIDDEN(member, ...) field<Holds::Values, false>(&Record::member, #member __VA_OPT__(, ) __VA_ARGS__)
 
 }  // namespace zelk

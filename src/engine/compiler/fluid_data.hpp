@@ -20,18 +20,9 @@ struct FluidNodeData {
   explicit FluidNodeData(std::uint64_t nelm = 0);
 
   static constexpr auto fields() {
-    using F = FluidNodeData;
-    return std::tuple{
-        field(&F::idtag, "idtag"),
-        field(&F::names, "names"),
-        field(&F::min_level, "min_level"),
-        field(&F::max_level, "max_level"),
-        field(&F::min_soc, "min_soc"),
-        field(&F::max_soc, "max_soc", 1),
-        field(&F::initial_level, "initial_level"),
-        field(&F::inflow, "inflow"),
-        field(&F::spillage_cost, "spillage_cost"),
-    };
+    using Record = FluidNodeData;
+    return std::tuple(COLUMN(idtag), COLUMN(names), COLUMN(min_level), COLUMN(max_level), COLUMN(min_soc),
+                      COLUMN(max_soc, 1), COLUMN(initial_level), COLUMN(inflow), COLUMN(spillage_cost));
   }
 };
 
@@ -48,15 +39,9 @@ struct FluidPathData {
   explicit FluidPathData(std::uint64_t nelm = 0);
 
   static constexpr auto fields() {
-    using F = FluidPathData;
-    return std::tuple{
-        field(&F::idtag, "idtag"),
-        field(&F::names, "names"),
-        field<Holds::FluidNodes>(&F::source, "source", -1),
-        field<Holds::FluidNodes>(&F::target, "target", -1),
-        field(&F::min_flow, "min_flow"),
-        field(&F::max_flow, "max_flow"),
-    };
+    using Record = FluidPathData;
+    return std::tuple(COLUMN(idtag), COLUMN(names), COLUMN_OF(FluidNodes, source, -1),
+                      COLUMN_OF(FluidNodes, target, -1), COLUMN(min_flow), COLUMN(max_flow));
   }
 };
 
@@ -73,15 +58,9 @@ struct FluidInjectionData {
   explicit FluidInjectionData(std::uint64_t nelm = 0);
 
   static constexpr auto fields() {
-    using F = FluidInjectionData;
-    return std::tuple{
-        field(&F::idtag, "idtag"),
-        field(&F::names, "names"),
-        field(&F::efficiency, "efficiency"),
-        field(&F::max_flow_rate, "max_flow_rate"),
-        field<Holds::FluidNodes>(&F::plant_idx, "plant_idx", -1),
-        field<Holds::Generators>(&F::generator_idx, "generator_idx", -1),
-    };
+    using Record = FluidInjectionData;
+    return std::tuple(COLUMN(idtag), COLUMN(names), COLUMN(efficiency), COLUMN(max_flow_rate),
+                      COLUMN_OF(FluidNodes, plant_idx, -1), COLUMN_OF(Generators, generator_idx, -1));
   }
 };
 

@@ -27,16 +27,12 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
       P = std::clamp(P, -rating, rating);
       ++result.n_free;
     }
-    if (P > 0.0) {
-      const double I = P / (hvdc.Vnf(i) * hvdc.Vset_f(i));
-      result.losses[i] = hvdc.r(i) * I * I;
-      result.Pf[i] = -P;
-      result.Pt[i] = P - result.losses[i];
-    } else if (P != 0.0) {  // also a NaN, which must not pass for 0
-      const double I = P / (hvdc.Vnt(i) * hvdc.Vset_t(i));
-      result.losses[i] = hvdc.r(i) * I * I;
-      result.Pf[i] = -P - result.losses[i];
-      result.Pt[i] = P;
+    if (P != 0.0) {  // also a NaN, which must not pass for 0
+      const double I = P / (P > 0.0 ? hvdc.Vnf(i) * hvdc.Vset_f(i) : hvdc.Vnt(i) * hvdc.Vset_t(i));
+      const double loss = hvdc.r(i) * I * I;
+      result.losses[i] = loss;
+      result.Pf[i] = P > 0.0 ? -P : -P - loss;
+      result.Pt[i] = P > 0.0 ? P - loss : P;
     }
     result.loading[i] = result.Pf[i] / (hvdc.rates(i) + 1e-20);
     result.Pbus(f) += result.Pf[i] / Sbase;

@@ -65,62 +65,21 @@ struct GeneratorData {
 
   explicit GeneratorData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
 
-  // Sums over the active units of each bus.
+  /// Sums over the active units of each bus.
   arma::cx_vec get_injections_per_bus() const;
-  arma::vec get_p_per_bus() const;
 
   static constexpr auto fields() {
-    using G = GeneratorData;
-    return std::tuple{
-        field(&G::names, "names"),
-        field(&G::idtag, "idtag"),
-        field(&G::controllable, "controllable"),
-        field(&G::installed_p, "installed_p"),
-        field(&G::active, "active"),
-        field(&G::p, "p"),
-        field(&G::q, "q"),
-        field(&G::v, "v"),
-        field<Holds::Limits>(&G::qmin, "qmin"),
-        field<Holds::Limits>(&G::qmax, "qmax"),
-        hidden(&G::q_curve, "q_curve"),
-        field(&G::snom, "snom"),
-        field(&G::q_share, "q_share"),
-        field(&G::control_mode, "control_mode", GeneratorControlMode::V),
-        field(&G::k_droop, "k_droop"),
-        field(&G::dead_band, "dead_band"),
-        field(&G::mttf, "mttf"),
-        field(&G::mttr, "mttr"),
-        field<Holds::Buses>(&G::bus_idx, "bus_idx"),
-        hidden(&G::given_bus_idx, "given_bus_idx"),
-        field<Holds::Buses>(&G::controllable_bus_idx, "controllable_bus_idx"),
-        field(&G::r0, "r0"),
-        field(&G::r1, "r1"),
-        field(&G::r2, "r2"),
-        field(&G::x0, "x0"),
-        field(&G::x1, "x1"),
-        field(&G::x2, "x2"),
-        field(&G::dispatchable, "dispatchable"),
-        hidden(&G::must_run, "must_run"),
-        field<Holds::Limits>(&G::pmax, "pmax"),
-        field<Holds::Limits>(&G::pmin, "pmin"),
-        field(&G::cost_1, "cost_1"),
-        field(&G::cost_0, "cost_0"),
-        field(&G::cost_2, "cost_2"),
-        field(&G::startup_cost, "startup_cost"),
-        hidden(&G::shutdown_cost, "shutdown_cost"),
-        field(&G::availability, "availability"),
-        field(&G::ramp_up, "ramp_up"),
-        field(&G::ramp_down, "ramp_down"),
-        field(&G::min_time_up, "min_time_up"),
-        field(&G::min_time_down, "min_time_down"),
-        hidden(&G::shift_key, "shift_key"),
-        hidden(&G::capex, "capex"),
-        hidden(&G::investment_candidate, "investment_candidate"),
-        hidden(&G::investment_rate, "investment_rate"),
-        hidden(&G::srap_p, "srap_p"),
-        field<Holds::Origins>(&G::original_idx, "original_idx"),
-        field(&G::is_at_dc_bus, "is_at_dc_bus"),
-    };
+    using Record = GeneratorData;
+    return std::tuple(
+        COLUMN(names), COLUMN(idtag), COLUMN(controllable), COLUMN(installed_p), COLUMN(active), COLUMN(p), COLUMN(q),
+        COLUMN(v), COLUMN_OF(Limits, qmin), COLUMN_OF(Limits, qmax), HIDDEN(q_curve), COLUMN(snom), COLUMN(q_share),
+        COLUMN(control_mode, GeneratorControlMode::V), COLUMN(k_droop), COLUMN(dead_band), COLUMN(mttf), COLUMN(mttr),
+        COLUMN_OF(Buses, bus_idx), HIDDEN(given_bus_idx), COLUMN_OF(Buses, controllable_bus_idx), COLUMN(r0),
+        COLUMN(r1), COLUMN(r2), COLUMN(x0), COLUMN(x1), COLUMN(x2), COLUMN(dispatchable), HIDDEN(must_run),
+        COLUMN_OF(Limits, pmax), COLUMN_OF(Limits, pmin), COLUMN(cost_1), COLUMN(cost_0), COLUMN(cost_2),
+        COLUMN(startup_cost), HIDDEN(shutdown_cost), COLUMN(availability), COLUMN(ramp_up), COLUMN(ramp_down),
+        COLUMN(min_time_up), COLUMN(min_time_down), HIDDEN(shift_key), HIDDEN(capex), HIDDEN(investment_candidate),
+        HIDDEN(investment_rate), HIDDEN(srap_p), COLUMN_OF(Origins, original_idx), COLUMN(is_at_dc_bus));
   }
 };
 
@@ -141,18 +100,9 @@ struct BatteryData : GeneratorData {
   explicit BatteryData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
 
   static constexpr auto fields() {
-    using B = BatteryData;
-    return std::tuple{
-        field(&B::enom, "enom"),
-        field(&B::e_min, "e_min"),
-        field(&B::e_max, "e_max"),
-        field(&B::min_soc, "min_soc"),
-        field(&B::max_soc, "max_soc", 1),
-        field(&B::soc_0, "soc_0", 1),
-        field(&B::discharge_efficiency, "discharge_efficiency", 1),
-        field(&B::charge_efficiency, "charge_efficiency", 1),
-        field(&B::efficiency, "efficiency", 1),
-    };
+    using Record = BatteryData;
+    return std::tuple(COLUMN(enom), COLUMN(e_min), COLUMN(e_max), COLUMN(min_soc), COLUMN(max_soc, 1), COLUMN(soc_0, 1),
+                      COLUMN(discharge_efficiency, 1), COLUMN(charge_efficiency, 1), COLUMN(efficiency, 1));
   }
 };
 
@@ -189,7 +139,6 @@ struct LoadData {
   /// Gives every element its three-phase entries, all zero. A circuit for balanced studies does without them.
   void add_phases();
 
-  void set_S(std::size_t k, double P, double Q) { S(k) = {P, Q}; }
   /// Brings a load that was given in kW to MW.
   void scale_from_kilo(std::size_t k);
 
@@ -199,32 +148,13 @@ struct LoadData {
   arma::cx_vec get_admittance_injections_per_bus() const;
 
   static constexpr auto fields() {
-    using L = LoadData;
-    return std::tuple{
-        field(&L::names, "names"),
-        field(&L::idtag, "idtag"),
-        field(&L::active, "active"),
-        hidden(&L::controllable, "controllable"),
-        hidden(&L::is_slack, "is_slack"),
-        hidden(&L::vm, "vm", 1),
-        hidden(&L::va, "va"),
-        field(&L::S, "S"),
-        field(&L::I, "I"),
-        field(&L::Y, "Y"),
-        hidden<Holds::PhaseValues>(&L::S_delta_3ph, "S_delta_3ph"),
-        hidden<Holds::PhaseValues>(&L::S_star_3ph, "S_star_3ph"),
-        hidden<Holds::PhaseValues>(&L::S_floating_3ph, "S_floating_3ph"),
-        hidden<Holds::PhaseValues>(&L::I_delta_3ph, "I_delta_3ph"),
-        hidden<Holds::PhaseValues>(&L::I_star_3ph, "I_star_3ph"),
-        hidden<Holds::PhaseValues>(&L::I_floating_3ph, "I_floating_3ph"),
-        hidden<Holds::PhaseValues>(&L::Y_delta_3ph, "Y_delta_3ph"),
-        hidden<Holds::PhaseValues>(&L::Y_3ph, "Y_3ph"),
-        field(&L::mttf, "mttf"),
-        field(&L::mttr, "mttr"),
-        field<Holds::Buses>(&L::bus_idx, "bus_idx"),
-        field(&L::cost, "cost"),
-        field<Holds::Origins>(&L::original_idx, "original_idx"),
-    };
+    using Record = LoadData;
+    return std::tuple(
+        COLUMN(names), COLUMN(idtag), COLUMN(active), HIDDEN(controllable), HIDDEN(is_slack), HIDDEN(vm, 1), HIDDEN(va),
+        COLUMN(S), COLUMN(I), COLUMN(Y), COLUMN_OF(PhaseValues, S_delta_3ph), COLUMN_OF(PhaseValues, S_star_3ph),
+        COLUMN_OF(PhaseValues, S_floating_3ph), COLUMN_OF(PhaseValues, I_delta_3ph), COLUMN_OF(PhaseValues, I_star_3ph),
+        COLUMN_OF(PhaseValues, I_floating_3ph), COLUMN_OF(PhaseValues, Y_delta_3ph), COLUMN_OF(PhaseValues, Y_3ph),
+        COLUMN(mttf), COLUMN(mttr), COLUMN_OF(Buses, bus_idx), COLUMN(cost), COLUMN_OF(Origins, original_idx));
   }
 };
 
@@ -264,39 +194,14 @@ struct ShuntData {
   arma::cx_vec get_admittance_per_bus() const;
 
   static constexpr auto fields() {
-    using S = ShuntData;
-    return std::tuple{
-        field(&S::names, "names"),
-        field(&S::idtag, "idtag"),
-        field(&S::active, "active"),
-        field(&S::controllable, "controllable"),
-        hidden(&S::control_mode, "control_mode", ShuntControlMode::Locked),
-        field(&S::Y, "Y"),
-        hidden(&S::step, "step"),
-        hidden(&S::g_steps, "g_steps"),
-        hidden(&S::b_steps, "b_steps"),
-        hidden<Holds::PhaseValues>(&S::Y_3ph, "Y_3ph"),
-        hidden<Holds::PhaseValues>(&S::Y_delta_3ph, "Y_delta_3ph"),
-        field<Holds::Limits>(&S::qmin, "qmin"),
-        field<Holds::Limits>(&S::qmax, "qmax"),
-        field(&S::q_share, "q_share"),
-        hidden(&S::vmin, "vmin"),
-        hidden(&S::vmax, "vmax"),
-        field(&S::cost, "cost"),
-        field(&S::mttf, "mttf"),
-        field(&S::mttr, "mttr"),
-        field<Holds::Buses>(&S::bus_idx, "bus_idx"),
-        field<Holds::Buses>(&S::controllable_bus_idx, "controllable_bus_idx"),
-        field<Holds::Origins>(&S::original_idx, "original_idx"),
-        field(&S::vset, "vset"),
-    };
+    using Record = ShuntData;
+    return std::tuple(COLUMN(names), COLUMN(idtag), COLUMN(active), COLUMN(controllable),
+                      HIDDEN(control_mode, ShuntControlMode::Locked), COLUMN(Y), HIDDEN(step), HIDDEN(g_steps),
+                      HIDDEN(b_steps), COLUMN_OF(PhaseValues, Y_3ph), COLUMN_OF(PhaseValues, Y_delta_3ph),
+                      COLUMN_OF(Limits, qmin), COLUMN_OF(Limits, qmax), COLUMN(q_share), HIDDEN(vmin), HIDDEN(vmax),
+                      COLUMN(cost), COLUMN(mttf), COLUMN(mttr), COLUMN_OF(Buses, bus_idx),
+                      COLUMN_OF(Buses, controllable_bus_idx), COLUMN_OF(Origins, original_idx), COLUMN(vset));
   }
 };
-
-/// The entry is zero where the element is out of service.
-arma::cx_vec mask_by_active(const arma::cx_vec& values, const Flags& active);
-
-/// Adds every element's value to its bus; elements without a bus are left out.
-arma::cx_vec accumulate_per_bus(std::size_t nbus, const arma::ivec& bus_idx, const arma::cx_vec& values);
 
 }  // namespace zelk

@@ -182,8 +182,6 @@ struct NumericalCircuit {
   }
   void set_remedial_actions_status(const std::vector<std::shared_ptr<RemedialAction>>& remedial_actions, bool revert);
 
-  void clear_vm_control(std::size_t bus) { bus_data.is_vm_controlled.at(bus) = false; }
-
   /// Lets the circuit use, and leave for others, the division into islands and the patterns of their matrices. Most
   /// steps of a time series share them.
   void share_structure(std::shared_ptr<Found<IslandPlan>> islands) {

@@ -122,39 +122,26 @@ void LoadData::scale_from_kilo(std::size_t k) {
   });
 }
 
-arma::cx_vec mask_by_active(const arma::cx_vec& values, const Flags& active) {
-  arma::cx_vec masked = values;
-  for (std::size_t i = 0; i < masked.n_elem; ++i) {
-    if (active(i) == 0) masked[i] = 0.0;
-  }
-  return masked;
-}
+namespace {
 
-arma::cx_vec accumulate_per_bus(std::size_t nbus, const arma::ivec& bus_idx, const arma::cx_vec& values) {
-  arma::cx_vec sums(nbus, arma::fill::zeros);
-  for (std::size_t i = 0; i < bus_idx.n_elem; ++i) {
-    if (bus_idx[i] >= 0) sums(bus_idx[i]) += values(i);
+/// Adds the values of the elements in service to those of their buses.
+template <typename Injections>
+arma::cx_vec sum_per_bus(const Injections& elements, const arma::cx_vec& values) {
+  arma::cx_vec sums(elements.nbus, arma::fill::zeros);
+  for (std::size_t i = 0; i < elements.bus_idx.n_elem; ++i) {
+    if (elements.active(i) != 0 && elements.bus_idx[i] >= 0) sums(elements.bus_idx[i]) += values(i);
   }
   return sums;
 }
 
-arma::cx_vec GeneratorData::get_injections_per_bus() const {
-  return accumulate_per_bus(nbus, bus_idx, mask_by_active(arma::cx_vec(p, q), active));
-}
+}  // namespace
 
-arma::vec GeneratorData::get_p_per_bus() const { return arma::real(get_injections_per_bus()); }
+arma::cx_vec GeneratorData::get_injections_per_bus() const { return sum_per_bus(*this, arma::cx_vec(p, q)); }
 
-arma::cx_vec LoadData::get_injections_per_bus() const {
-  return accumulate_per_bus(nbus, bus_idx, mask_by_active(S, active));
-}
-arma::cx_vec LoadData::get_current_injections_per_bus() const {
-  return accumulate_per_bus(nbus, bus_idx, mask_by_active(I, active));
-}
-arma::cx_vec LoadData::get_admittance_injections_per_bus() const {
-  return accumulate_per_bus(nbus, bus_idx, mask_by_active(Y, active));
-}
-arma::cx_vec ShuntData::get_admittance_per_bus() const {
-  return accumulate_per_bus(nbus, bus_idx, mask_by_active(Y, active));
-}
+arma::cx_vec LoadData::get_injections_per_bus() const { return sum_per_bus(*this, S); }
+arma::cx_vec LoadData::get_current_injections_per_bus() const { return sum_per_bus(*this, I); }
+arma::cx_vec LoadData::get_admittance_injections_per_bus() const { return sum_per_bus(*this, Y); }
+
+arma::cx_vec ShuntData::get_admittance_per_bus() const { return sum_per_bus(*this, Y); }
 
 }  // namespace zelk

@@ -8,7 +8,6 @@
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/field_operations.hpp"
-#include "engine/compiler/merged_buses.hpp"
 
 namespace zelk {
 
