@@ -56,19 +56,16 @@ struct Element {
   }
 };
 
-/// One line of a class's table: a key, and how its value gets into the device.
+/// A key, and how its value gets into the device.
 template <typename Device>
 struct DeviceField {
   const char* key;
   void (*read)(const Element& element, const char* key, Device& device);
 };
 
-template <typename Device>
-using DeviceFields = std::initializer_list<DeviceField<std::type_identity_t<Device>>>;
-
-template <typename Device>
-void read_fields(const Element& element, Device& device, DeviceFields<Device> fields) {
-  for (const DeviceField<Device>& field : fields) {
+template <typename Device, typename... Fields>
+void read_fields(const Element& element, Device& device, const Fields&... fields) {
+  for (const DeviceField<Device>& field : {fields...}) {
     element.key = field.key;
     field.read(element, field.key, device);
   }
@@ -76,10 +73,10 @@ void read_fields(const Element& element, Device& device, DeviceFields<Device> fi
 }
 
 /// Reads the device as its base first.
-template <typename Base, typename Device>
-void read_fields_after(const Element& element, Device& device, DeviceFields<Device> fields) {
+template <typename Base, typename Device, typename... Fields>
+void read_fields_after(const Element& element, Device& device, const Fields&... fields) {
   read_device(element, static_cast<Base&>(device));
-  read_fields(element, device, fields);
+  read_fields(element, device, fields...);
 }
 
 template <auto member, typename Device>
@@ -98,10 +95,13 @@ void read_if_text(const Element& element, const char* key, Device& device) {
   if (value && value->IsString()) element.read(key, device.*member);
 }
 
-// Lines whose key is the member's name, within a function that calls its device `device`.
-#define FIELD_OF(read, member) {#member, read<&std::remove_reference_t<decltype(device)>::member>}
-#define FIELD(member) FIELD_OF(read_member, member)
-#define NUMBER_OR_TEXT(member) FIELD_OF(read_number_or_text, member)
-#define IF_TEXT(member) FIELD_OF(read_if_text, member)
+// Fields within a function that calls its device `device`: a key and what reads its value, a member under another key,
+// and members under their own names.
+#define FIELD_BY(key, ...) DeviceField<std::remove_reference_t<decltype(device)>>(key, __VA_ARGS__)
+#define MEMBER_OF_DEVICE(member) &std::remove_reference_t<decltype(device)>::member
+#define FIELD_AS(key, member) FIELD_BY(key, read_member<MEMBER_OF_DEVICE(member)>)
+#define FIELD(member) FIELD_AS(#member, member)
+#define NUMBER_OR_TEXT(member) FIELD_BY(#member, read_number_or_text<MEMBER_OF_DEVICE(member)>)
+#define IF_TEXT(member) FIELD_BY(#member, read_if_text<MEMBER_OF_DEVICE(member)>)
 
 }  // namespace zelk

@@ -5,12 +5,12 @@
 namespace zelk {
 
 void read_device(const Element& element, EditableDevice& device) {
-  read_fields(element, device,
-              {FIELD(idtag), FIELD(name), FIELD(code), FIELD(device_type), FIELD(comment), FIELD(action)});
+  read_fields(element, device, FIELD(idtag), FIELD(name), FIELD(code), FIELD(device_type), FIELD(comment),
+              FIELD(action));
 }
 
 void read_device(const Element& element, GenericAreaGroup& device) {
-  read_fields_after<EditableDevice>(element, device, {NUMBER_OR_TEXT(latitude), NUMBER_OR_TEXT(longitude)});
+  read_fields_after<EditableDevice>(element, device, NUMBER_OR_TEXT(latitude), NUMBER_OR_TEXT(longitude));
 }
 
 namespace {
@@ -32,8 +32,8 @@ void read_modelling_authority(const Element& element, const char* key, PhysicalD
 }  // namespace
 
 void read_device(const Element& element, PhysicalDevice& device) {
-  read_fields_after<EditableDevice>(element, device,
-                                    {{"modelling_authority", read_modelling_authority}, IF_TEXT(build_status)});
+  read_fields_after<EditableDevice>(element, device, FIELD_BY("modelling_authority", read_modelling_authority),
+                                    IF_TEXT(build_status));
 }
 
 namespace {
@@ -47,19 +47,19 @@ void read_reserve(const Element& element, const char* key, Area& area) {
 }  // namespace
 
 void read_device(const Element& element, Area& device) {
-  read_fields_after<GenericAreaGroup>(element, device, {{"spinning_reserve_requirement", read_reserve}});
+  read_fields_after<GenericAreaGroup>(element, device, FIELD_BY("spinning_reserve_requirement", read_reserve));
 }
 
 void read_device(const Element& element, Technology& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(name2), FIELD(name3), FIELD(name4), FIELD(color)});
+  read_fields_after<EditableDevice>(element, device, FIELD(name2), FIELD(name3), FIELD(name4), FIELD(color));
 }
 
 void read_device(const Element& element, Fuel& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(color), FIELD(cost)});
+  read_fields_after<EditableDevice>(element, device, FIELD(color), FIELD(cost));
 }
 
 void read_device(const Element& element, EmissionGas& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(color), FIELD(cost)});
+  read_fields_after<EditableDevice>(element, device, FIELD(color), FIELD(cost));
 }
 
 // Archives keep nothing of a catalogue entry but its identity.
@@ -69,33 +69,33 @@ void read_device(const Element& element, SequenceLineType& device) {
 }
 
 void read_device(const Element& element, BranchGroup& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(group_type)});
+  read_fields_after<EditableDevice>(element, device, FIELD(group_type));
 }
 
 void read_device(const Element& element, ContingencyGroup& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(category)});
+  read_fields_after<EditableDevice>(element, device, FIELD(category));
 }
 
 void read_device(const Element& element, Contingency& device) {
-  read_fields_after<EditableDevice>(element, device,
-                                    {FIELD(device_idtag), FIELD(prop), FIELD(value), FIELD(group), FIELD(tpe)});
+  read_fields_after<EditableDevice>(element, device, FIELD(device_idtag), FIELD(prop), FIELD(value), FIELD(group),
+                                    FIELD(tpe));
 }
 
 void read_device(const Element& element, InvestmentGroup& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(category)});
+  read_fields_after<EditableDevice>(element, device, FIELD(category));
 }
 
 void read_device(const Element& element, Investment& device) {
-  read_fields_after<EditableDevice>(element, device,
-                                    {FIELD(device_idtag), FIELD(CAPEX), FIELD(OPEX), FIELD(status), FIELD(group)});
+  read_fields_after<EditableDevice>(element, device, FIELD(device_idtag), FIELD(CAPEX), FIELD(OPEX), FIELD(status),
+                                    FIELD(group));
 }
 
 void read_device(const Element& element, RemedialActionGroup& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(category)});
+  read_fields_after<EditableDevice>(element, device, FIELD(category));
 }
 
 void read_device(const Element& element, RemedialAction& device) {
-  read_fields_after<EditableDevice>(element, device, {FIELD(device_idtag), FIELD(prop), FIELD(value), FIELD(group)});
+  read_fields_after<EditableDevice>(element, device, FIELD(device_idtag), FIELD(prop), FIELD(value), FIELD(group));
 }
 
 }  // namespace zelk

@@ -36,39 +36,30 @@ void read_list(const Element& element, const char* key, Device& device) {
 }  // namespace
 
 void read_device(const Element& element, InjectionParent& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {FIELD(bus),
-                                     FIELD(active),
-                                     FIELD(mttf),
-                                     FIELD(mttr),
-                                     FIELD(capex),
-                                     FIELD(opex),
-                                     FIELD(build_status),
-                                     {"Cost", read_member<&InjectionParent::cost>},
-                                     FIELD(facility),
-                                     FIELD(use_kw),
-                                     FIELD(shift_key),
-                                     {"technologies", read_list<Technology, &InjectionParent::technologies>}});
+  read_fields_after<PhysicalDevice>(element, device, FIELD(bus), FIELD(active), FIELD(mttf), FIELD(mttr), FIELD(capex),
+                                    FIELD(opex), FIELD(build_status), FIELD_AS("Cost", cost), FIELD(facility),
+                                    FIELD(use_kw), FIELD(shift_key),
+                                    FIELD_BY("technologies", read_list<Technology, &InjectionParent::technologies>));
 }
 
 void read_device(const Element& element, LoadParent& device) {
-  read_fields_after<InjectionParent>(element, device, {FIELD(P), FIELD(Q)});
+  read_fields_after<InjectionParent>(element, device, FIELD(P), FIELD(Q));
 }
 
 void read_device(const Element& element, ShuntParent& device) {
-  read_fields_after<InjectionParent>(element, device, {FIELD(G), FIELD(G0), FIELD(B), FIELD(B0)});
+  read_fields_after<InjectionParent>(element, device, FIELD(G), FIELD(G0), FIELD(B), FIELD(B0));
 }
 
 void read_device(const Element& element, Load& device) {
-  read_fields_after<LoadParent>(element, device, {FIELD(G), FIELD(B), FIELD(Ir), FIELD(Ii)});
+  read_fields_after<LoadParent>(element, device, FIELD(G), FIELD(B), FIELD(Ir), FIELD(Ii));
 }
 
 void read_device(const Element& element, ExternalGrid& device) {
-  read_fields_after<LoadParent>(element, device, {FIELD(mode), FIELD(substituted_device_id), FIELD(Vm), FIELD(Va)});
+  read_fields_after<LoadParent>(element, device, FIELD(mode), FIELD(substituted_device_id), FIELD(Vm), FIELD(Va));
 }
 
 void read_device(const Element& element, CurrentInjection& device) {
-  read_fields_after<InjectionParent>(element, device, {FIELD(Ir), FIELD(Ii)});
+  read_fields_after<InjectionParent>(element, device, FIELD(Ir), FIELD(Ii));
 }
 
 namespace {
@@ -83,16 +74,9 @@ void read_is_controlled(const Element& element, const char* key, ControllableShu
 }  // namespace
 
 void read_device(const Element& element, ControllableShunt& device) {
-  read_fields_after<ShuntParent>(element, device,
-                                 {{"is_controlled", read_is_controlled},
-                                  FIELD(g_steps),
-                                  FIELD(b_steps),
-                                  FIELD(step),
-                                  FIELD(Vset),
-                                  FIELD(Vmin),
-                                  FIELD(Vmax),
-                                  FIELD(control_mode),
-                                  FIELD(control_bus)});
+  read_fields_after<ShuntParent>(element, device, FIELD_BY("is_controlled", read_is_controlled), FIELD(g_steps),
+                                 FIELD(b_steps), FIELD(step), FIELD(Vset), FIELD(Vmin), FIELD(Vmax),
+                                 FIELD(control_mode), FIELD(control_bus));
 }
 
 namespace {
@@ -120,49 +104,23 @@ void read_technologies(const Element& element, const char* key, Generator& gener
 }  // namespace
 
 void read_device(const Element& element, Generator& device) {
-  read_fields_after<InjectionParent>(element, device,
-                                     {
-                                         FIELD(control_bus),
-                                         FIELD(P),
-                                         FIELD(Pmin),
-                                         FIELD(Pmax),
-                                         FIELD(srap_enabled),
-                                         {"fuels", read_list<Fuel, &Generator::fuels>},
-                                         {"emissions", read_list<EmissionGas, &Generator::emissions>},
-                                         {"technologies", read_technologies},
-                                         {"control_mode", read_control_mode},
-                                         {"Pf", read_power_factor},
-                                         FIELD(Q),
-                                         FIELD(Vset),
-                                         FIELD(k_droop),
-                                         FIELD(dead_band),
-                                         FIELD(Snom),
-                                         {"Qmin", read_member<&Generator::qmin_set>},
-                                         {"Qmax", read_member<&Generator::qmax_set>},
-                                         FIELD(use_reactive_power_curve),
-                                         FIELD(R1),
-                                         FIELD(X1),
-                                         FIELD(R0),
-                                         FIELD(X0),
-                                         FIELD(R2),
-                                         FIELD(X2),
-                                         FIELD(Cost0),
-                                         FIELD(Cost2),
-                                         {"StartupCost", read_member<&Generator::startup_cost>},
-                                         {"ShutdownCost", read_member<&Generator::shutdown_cost>},
-                                         {"MinTimeUp", read_member<&Generator::min_time_up>},
-                                         {"MinTimeDown", read_member<&Generator::min_time_down>},
-                                         {"RampUp", read_member<&Generator::ramp_up>},
-                                         {"RampDown", read_member<&Generator::ramp_down>},
-                                     });
+  read_fields_after<InjectionParent>(
+      element, device, FIELD(control_bus), FIELD(P), FIELD(Pmin), FIELD(Pmax), FIELD(srap_enabled),
+      FIELD_BY("fuels", read_list<Fuel, &Generator::fuels>),
+      FIELD_BY("emissions", read_list<EmissionGas, &Generator::emissions>), FIELD_BY("technologies", read_technologies),
+      FIELD_BY("control_mode", read_control_mode), FIELD_BY("Pf", read_power_factor), FIELD(Q), FIELD(Vset),
+      FIELD(k_droop), FIELD(dead_band), FIELD(Snom), FIELD_AS("Qmin", qmin_set), FIELD_AS("Qmax", qmax_set),
+      FIELD(use_reactive_power_curve), FIELD(R1), FIELD(X1), FIELD(R0), FIELD(X0), FIELD(R2), FIELD(X2), FIELD(Cost0),
+      FIELD(Cost2), FIELD_AS("StartupCost", startup_cost), FIELD_AS("ShutdownCost", shutdown_cost),
+      FIELD_AS("MinTimeUp", min_time_up), FIELD_AS("MinTimeDown", min_time_down), FIELD_AS("RampUp", ramp_up),
+      FIELD_AS("RampDown", ramp_down));
   // Archives hold no capability curve: it follows from the limits, as that of a new machine.
   device.q_curve.make_default_q_curve(device.Snom, device.qmin_set.get(0), device.qmax_set.get(0), 1);
 }
 
 void read_device(const Element& element, Battery& device) {
-  read_fields_after<Generator>(element, device,
-                               {FIELD(Enom), FIELD(max_soc), FIELD(min_soc), FIELD(soc_0), FIELD(charge_efficiency),
-                                FIELD(discharge_efficiency), FIELD(discharge_per_cycle)});
+  read_fields_after<Generator>(element, device, FIELD(Enom), FIELD(max_soc), FIELD(min_soc), FIELD(soc_0),
+                               FIELD(charge_efficiency), FIELD(discharge_efficiency), FIELD(discharge_per_cycle));
   // What the constructor derives from these.
   device.soc = device.soc_0;
   device.min_soc_charge = (device.min_soc + device.max_soc) * 0.5;

@@ -18,47 +18,15 @@ void read_connection(const Element& element, const char* key, Transformer2W& tra
 }  // namespace
 
 void read_device(const Element& element, Transformer2W& device) {
-  read_fields_after<BranchParent>(element, device,
-                                  {
-                                      FIELD(tolerance),
-                                      FIELD(R),
-                                      FIELD(X),
-                                      FIELD(G),
-                                      FIELD(B),
-                                      FIELD(R0),
-                                      FIELD(X0),
-                                      FIELD(G0),
-                                      FIELD(B0),
-                                      FIELD(R2),
-                                      FIELD(X2),
-                                      FIELD(G2),
-                                      FIELD(B2),
-                                      FIELD(temp_base),
-                                      FIELD(alpha),
-                                      FIELD(tap_module_max),
-                                      FIELD(tap_module_min),
-                                      FIELD(tap_phase_max),
-                                      FIELD(tap_phase_min),
-                                      FIELD(temp_oper),
-                                      FIELD(tap_module),
-                                      FIELD(tap_phase_control_mode),
-                                      FIELD(Pset),
-                                      FIELD(Qset),
-                                      {"Vset", read_member<&Transformer2W::vset>},
-                                      FIELD(tap_phase),
-                                      FIELD(tap_module_control_mode),
-                                      FIELD(regulation_bus),
-                                      FIELD(regulation_branch),
-                                      FIELD(HV),
-                                      FIELD(LV),
-                                      {"Sn", read_member<&Transformer2W::nominal_power>},
-                                      {"Pcu", read_member<&Transformer2W::copper_losses>},
-                                      {"Pfe", read_member<&Transformer2W::iron_losses>},
-                                      {"I0", read_member<&Transformer2W::no_load_current>},
-                                      {"Vsc", read_member<&Transformer2W::short_circuit_voltage>},
-                                      {"conn", read_connection},
-                                      {"template", read_member<&Transformer2W::template_>},
-                                  });
+  read_fields_after<BranchParent>(
+      element, device, FIELD(tolerance), FIELD(R), FIELD(X), FIELD(G), FIELD(B), FIELD(R0), FIELD(X0), FIELD(G0),
+      FIELD(B0), FIELD(R2), FIELD(X2), FIELD(G2), FIELD(B2), FIELD(temp_base), FIELD(alpha), FIELD(tap_module_max),
+      FIELD(tap_module_min), FIELD(tap_phase_max), FIELD(tap_phase_min), FIELD(temp_oper), FIELD(tap_module),
+      FIELD(tap_phase_control_mode), FIELD(Pset), FIELD(Qset), FIELD_AS("Vset", vset), FIELD(tap_phase),
+      FIELD(tap_module_control_mode), FIELD(regulation_bus), FIELD(regulation_branch), FIELD(HV), FIELD(LV),
+      FIELD_AS("Sn", nominal_power), FIELD_AS("Pcu", copper_losses), FIELD_AS("Pfe", iron_losses),
+      FIELD_AS("I0", no_load_current), FIELD_AS("Vsc", short_circuit_voltage), FIELD_BY("conn", read_connection),
+      FIELD_AS("template", template_));
 }
 
 namespace {
@@ -95,46 +63,21 @@ void set_part(const Element& element, const char* key, Transformer3W& transforme
 
 }  // namespace
 
-#define BUS(name) {#name, set_part<Bus, &Transformer3W::set_##name>}
-#define WINDING(name) {#name, set_part<Winding, &Transformer3W::set_##name>}
-#define PAIR(name) {#name, set_number<&Transformer3W::set_##name>}
+#define BUS(name) FIELD_BY(#name, set_part<Bus, &Transformer3W::set_##name>)
+#define WINDING(name) FIELD_BY(#name, set_part<Winding, &Transformer3W::set_##name>)
+#define PAIR(name) FIELD_BY(#name, set_number<&Transformer3W::set_##name>)
 
 void read_device(const Element& element, Transformer3W& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {{"active", switch_as_a_whole},
-                                     BUS(bus0),
-                                     BUS(bus1),
-                                     BUS(bus2),
-                                     BUS(bus3),
-                                     WINDING(winding1),
-                                     WINDING(winding2),
-                                     WINDING(winding3),
-                                     PAIR(V1),
-                                     PAIR(V2),
-                                     PAIR(V3),
-                                     PAIR(r12),
-                                     PAIR(r23),
-                                     PAIR(r31),
-                                     PAIR(x12),
-                                     PAIR(x23),
-                                     PAIR(x31),
-                                     PAIR(rate12),
-                                     PAIR(rate23),
-                                     PAIR(rate31),
-                                     // The ratings under their newer keys.
-                                     {"rate1", set_number<&Transformer3W::set_rate12>},
-                                     {"rate2", set_number<&Transformer3W::set_rate23>},
-                                     {"rate3", set_number<&Transformer3W::set_rate31>},
-                                     NUMBER_OR_TEXT(Pcu12),
-                                     NUMBER_OR_TEXT(Pcu23),
-                                     NUMBER_OR_TEXT(Pcu31),
-                                     NUMBER_OR_TEXT(Vsc12),
-                                     NUMBER_OR_TEXT(Vsc23),
-                                     NUMBER_OR_TEXT(Vsc31),
-                                     NUMBER_OR_TEXT(Pfe),
-                                     NUMBER_OR_TEXT(I0),
-                                     NUMBER_OR_TEXT(x),
-                                     NUMBER_OR_TEXT(y)});
+  read_fields_after<PhysicalDevice>(
+      element, device, FIELD_BY("active", switch_as_a_whole), BUS(bus0), BUS(bus1), BUS(bus2), BUS(bus3),
+      WINDING(winding1), WINDING(winding2), WINDING(winding3), PAIR(V1), PAIR(V2), PAIR(V3), PAIR(r12), PAIR(r23),
+      PAIR(r31), PAIR(x12), PAIR(x23), PAIR(x31), PAIR(rate12), PAIR(rate23), PAIR(rate31),
+      // The ratings under their newer keys.
+      FIELD_BY("rate1", set_number<&Transformer3W::set_rate12>),
+      FIELD_BY("rate2", set_number<&Transformer3W::set_rate23>),
+      FIELD_BY("rate3", set_number<&Transformer3W::set_rate31>), NUMBER_OR_TEXT(Pcu12), NUMBER_OR_TEXT(Pcu23),
+      NUMBER_OR_TEXT(Pcu31), NUMBER_OR_TEXT(Vsc12), NUMBER_OR_TEXT(Vsc23), NUMBER_OR_TEXT(Vsc31), NUMBER_OR_TEXT(Pfe),
+      NUMBER_OR_TEXT(I0), NUMBER_OR_TEXT(x), NUMBER_OR_TEXT(y));
   const auto tests = {device.Pcu12, device.Pcu23, device.Pcu31, device.Vsc12, device.Vsc23, device.Vsc31};
   if (std::ranges::any_of(tests, [](double value) { return value != 0.0; })) device.recompute(element.Sbase);
 }
@@ -156,14 +99,10 @@ void read_winding_count(const Element& element, const char* key, TransformerNW& 
 }  // namespace
 
 void read_device(const Element& element, TransformerNW& device) {
-  read_fields_after<PhysicalDevice>(element, device,
-                                    {{"active", switch_as_a_whole},
-                                     {"bus0", read_star_bus},
-                                     {"winding_count", read_winding_count},
-                                     {"Pfe", set_number<&TransformerNW::set_Pfe>},
-                                     {"I0", set_number<&TransformerNW::set_I0>},
-                                     NUMBER_OR_TEXT(x),
-                                     NUMBER_OR_TEXT(y)});
+  read_fields_after<PhysicalDevice>(
+      element, device, FIELD_BY("active", switch_as_a_whole), FIELD_BY("bus0", read_star_bus),
+      FIELD_BY("winding_count", read_winding_count), FIELD_BY("Pfe", set_number<&TransformerNW::set_Pfe>),
+      FIELD_BY("I0", set_number<&TransformerNW::set_I0>), NUMBER_OR_TEXT(x), NUMBER_OR_TEXT(y));
 }
 
 namespace {

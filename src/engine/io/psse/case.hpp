@@ -205,8 +205,7 @@ struct PsseTwoTerminalDcLine {
   double RDC = 0.0, SETVL = 0.0, VSCHD = 0.0, VCMOD = 0.0, RCOMP = 0.0, DELTI = 0.0;
   std::string METER;
   double DCVMIN = 0.0, CCCITMX = 20.0, CCCACC = 1.0;
-  PsseDcConverter rectifier;
-  PsseDcConverter inverter;
+  std::array<PsseDcConverter, 2> converters;  // rectifier and inverter
 };
 
 struct PsseVscConverter {

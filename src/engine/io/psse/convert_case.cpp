@@ -80,6 +80,12 @@ void convert_buses(RawConversion& raw) {
 
 std::shared_ptr<Bus> RawConversion::find_bus(std::int32_t number) const { return find(buses, number); }
 
+std::shared_ptr<Bus> RawConversion::find_bus(std::int32_t number, const char* error, const std::string& device) const {
+  const auto bus = find_bus(number);
+  if (!bus) logger.add_error(error, device);
+  return bus;
+}
+
 std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_view device_class,
                                             std::string code) const {
   if (const auto bus = find_bus(number)) return bus;

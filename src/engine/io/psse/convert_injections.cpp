@@ -15,11 +15,8 @@ namespace {
 void convert_loads(RawConversion& raw) {
   for (const PsseLoad& record : raw.data.loads) {
     const std::string code = zelk::format("{}_{}", record.I, record.ID);
-    const auto bus = raw.find_bus(record.I);
-    if (!bus) {
-      raw.logger.add_error("Load bus is missing! ", code);
-      continue;
-    }
+    const auto bus = raw.find_bus(record.I, "Load bus is missing! ", code);
+    if (!bus) continue;
     raw.grid.add_load(std::make_shared<Load>(LoadArgs{.nt = raw.grid.nt,
                                                       .bus = bus,
                                                       .name = code,
@@ -49,11 +46,8 @@ double reactive_power(const PsseGenerator& record) {
 void convert_generators(RawConversion& raw) {
   for (const PsseGenerator& record : raw.data.generators) {
     const std::string code = zelk::format("{}_{}", record.I, record.ID);
-    const auto bus = raw.find_bus(record.I);
-    if (!bus) {
-      raw.logger.add_error("Generator bus is missing! ", code);
-      continue;
-    }
+    const auto bus = raw.find_bus(record.I, "Generator bus is missing! ", code);
+    if (!bus) continue;
     const double Q = reactive_power(record);
     const double S = std::hypot(record.PG, Q);
     // The others hold their reactive power.
@@ -101,11 +95,8 @@ void convert_sources(RawConversion& raw) {
 
 void convert_fixed_shunts(RawConversion& raw) {
   for (const PsseFixedShunt& record : raw.data.fixed_shunts) {
-    const auto bus = raw.find_bus(record.I);
-    if (!bus) {
-      raw.logger.add_error("Shunt bus is missing! ", zelk::format("Load{}_{}", record.I, record.ID));
-      continue;
-    }
+    const auto bus = raw.find_bus(record.I, "Shunt bus is missing! ", zelk::format("Load{}_{}", record.I, record.ID));
+    if (!bus) continue;
     const std::string code = zelk::format("{}_1", record.I);
     raw.grid.add_shunt(std::make_shared<Shunt>(ShuntArgs{.nt = raw.grid.nt,
                                                          .bus = bus,
@@ -136,11 +127,8 @@ void convert_switched_shunts(RawConversion& raw) {
   enum Mode { locked, discrete, continuous };
   for (const PsseSwitchedShunt& record : raw.data.switched_shunts) {
     const std::string name = zelk::format("CtrlShunt_{}", record.I);
-    const auto bus = raw.find_bus(record.I);
-    if (!bus) {
-      raw.logger.add_error("Switched shunt bus is missing! ", name);
-      continue;
-    }
+    const auto bus = raw.find_bus(record.I, "Switched shunt bus is missing! ", name);
+    if (!bus) continue;
     const bool shares_control = record.MODSW == discrete || record.MODSW == continuous;
     ControllableShuntArgs args{.nt = raw.grid.nt,
                                .bus = bus,

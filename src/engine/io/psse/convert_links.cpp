@@ -67,7 +67,7 @@ DcVoltage scheduled_voltage(const PsseTwoTerminalDcLine& record) {
 
 void convert_two_terminal_lines(RawConversion& raw) {
   for (const PsseTwoTerminalDcLine& record : raw.data.two_terminal_dc_lines) {
-    const auto& [rectifier, inverter] = std::tie(record.rectifier, record.inverter);
+    const auto& [rectifier, inverter] = record.converters;
     if (rectifier.IP < 1 || inverter.IP < 1) continue;
     const std::string code = link_code(rectifier.IP, inverter.IP);
     const auto link = std::make_shared<HvdcLine>(HvdcLineArgs{.nt = raw.grid.nt,

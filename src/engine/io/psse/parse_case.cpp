@@ -276,36 +276,22 @@ std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& inp
   return tables;
 }
 
-/// The lines of a group whose records take three each.
-Lines take_in_threes(Input& input, std::string_view group) {
-  Lines lines = input.take(group);
+/// Links, each on a line of its own and on one for each converter.
+template <typename Link, std::size_t n, typename Converter, std::size_t m>
+std::vector<Link> parse_links(Input& input, std::string_view group, const Column<Link> (&columns)[n],
+                              FormatDefaults<Link> defaults, const Column<Converter> (&converter_columns)[m],
+                              FormatDefaults<Converter> converter_defaults) {
+  const Lines lines = input.take(group);
   if (lines.size() % 3 != 0) {
     throw std::runtime_error("Raw files must contain exactly 3 rows per " + std::string(group) +
                              " object, the file contains " + std::to_string(lines.size()));
   }
-  return lines;
-}
-
-std::vector<PsseTwoTerminalDcLine> parse_two_terminal_dc_lines(Input& input) {
-  const Lines lines = take_in_threes(input, "two-terminal dc line");
-  std::vector<PsseTwoTerminalDcLine> links(lines.size() / 3);
+  std::vector<Link> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
-    parse_line(lines[3 * i], two_terminal_dc_columns, links[i], input, two_terminal_dc_defaults);
-    parse_line(lines[3 * i + 1], dc_converter_columns, links[i].rectifier, input, dc_converter_defaults);
-    parse_line(lines[3 * i + 2], dc_converter_columns, links[i].inverter, input, dc_converter_defaults);
-  }
-  return links;
-}
-
-std::vector<PsseVscDcLine> parse_vsc_dc_lines(Input& input) {
-  const Lines lines = take_in_threes(input, "vsc dc line");
-  std::vector<PsseVscDcLine> links(lines.size() / 3);
-  for (std::size_t i = 0; i < links.size(); ++i) {
-    input.record = lines[3 * i];
-    parse_line(lines[3 * i], vsc_dc_columns, links[i], input, vsc_dc_defaults);
-    parse_line(lines[3 * i + 1], vsc_converter_columns, links[i].converters[0], input, vsc_converter_defaults);
-    parse_line(lines[3 * i + 2], vsc_converter_columns, links[i].converters[1], input, vsc_converter_defaults);
+    parse_line(lines[3 * i], columns, links[i], input, defaults);
+    parse_line(lines[3 * i + 1], converter_columns, links[i].converters[0], input, converter_defaults);
+    parse_line(lines[3 * i + 2], converter_columns, links[i].converters[1], input, converter_defaults);
   }
   return links;
 }
@@ -379,8 +365,10 @@ PSSeCircuit parse_raw_case(std::string_view text, Logger& logger) {
   data.branches = parse_records(input, "branch", branch_columns, branch_defaults);
   data.transformers = parse_transformers(input);
   data.impedance_correction_tables = parse_impedance_corrections(input);
-  data.two_terminal_dc_lines = parse_two_terminal_dc_lines(input);
-  data.vsc_dc_lines = parse_vsc_dc_lines(input);
+  data.two_terminal_dc_lines = parse_links(input, "two-terminal dc line", two_terminal_dc_columns,
+                                           two_terminal_dc_defaults, dc_converter_columns, dc_converter_defaults);
+  data.vsc_dc_lines =
+      parse_links(input, "vsc dc line", vsc_dc_columns, vsc_dc_defaults, vsc_converter_columns, vsc_converter_defaults);
   data.facts_devices = parse_records(input, "facts device", facts_columns);
   data.switching_devices = parse_switching_devices(input);
   report_gaps(input);
