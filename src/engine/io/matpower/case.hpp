@@ -6,15 +6,21 @@
 #include <vector>
 
 #include "engine/core/logger.hpp"
+#include "engine/io/text.hpp"
 
 namespace zelk {
 
 // The rows of a case file's tables, in the units of the file: MW, MVAr, kV, degrees, per unit on the base power.
-// Members keep the names of the file format's columns.
+// Members keep the names of the file format's columns, which `fields` has in their order. Of a row, as many are read as
+// the widest of the `widths` that fits.
 
 struct MatpowerArea {
   std::int32_t area = 0;
   std::int32_t price_ref_bus = 0;
+
+  using Self = MatpowerArea;
+  static constexpr Entry<Self> fields[] = {&Self::area, &Self::price_ref_bus};
+  static constexpr std::size_t widths[] = {1, 2};
 };
 
 struct MatpowerBus {
@@ -41,6 +47,14 @@ struct MatpowerBus {
   std::int32_t ext20 = 0;
   std::int32_t ext21 = 0;
   std::string name;  // the number, unless the case names its buses
+
+  using Self = MatpowerBus;
+  static constexpr Entry<Self> fields[] = {&Self::bus_i,   &Self::type,    &Self::Pd,   &Self::Qd,    &Self::Gs,
+                                           &Self::Bs,      &Self::area,    &Self::Vm,   &Self::Va,    &Self::baseKV,
+                                           &Self::zone,    &Self::Vmax,    &Self::Vmin, &Self::lam_p, &Self::lam_q,
+                                           &Self::mu_vmax, &Self::mu_vmin, &Self::xpos, &Self::ypos,  &Self::ext19,
+                                           &Self::ext20,   &Self::ext21};
+  static constexpr std::size_t widths[] = {13, 17, 19, 22};
 };
 
 struct MatpowerGenerator {
@@ -77,6 +91,14 @@ struct MatpowerGenerator {
   double cost_c0 = 0.0;  // cost = c0 + c1 P + c2 P²
   double cost_c1 = 0.0;
   double cost_c2 = 0.0;
+
+  using Self = MatpowerGenerator;
+  static constexpr Entry<Self> fields[] = {
+      &Self::bus,     &Self::Pg,      &Self::Qg,       &Self::Qmax,    &Self::Qmin,    &Self::Vg,     &Self::mBase,
+      &Self::status,  &Self::Pmax,    &Self::Pmin,     &Self::Pc1,     &Self::Pc2,     &Self::Qc1min, &Self::Qc1max,
+      &Self::Qc2min,  &Self::Qc2max,  &Self::ramp_agc, &Self::ramp_10, &Self::ramp_30, &Self::ramp_q, &Self::apf,
+      &Self::mu_pmax, &Self::mu_pmin, &Self::mu_qmax,  &Self::mu_qmin, &Self::ext25,   &Self::ext26};
+  static constexpr std::size_t widths[] = {10, 21, 25, 27};
 };
 
 struct MatpowerBranch {
@@ -118,6 +140,46 @@ struct MatpowerBranch {
   double alpha2 = 0.0;
   double alpha3 = 0.0;
   double kdp = 0.0;
+
+  using Self = MatpowerBranch;
+  static constexpr Entry<Self> fields[] = {&Self::f_bus,
+                                           &Self::t_bus,
+                                           &Self::r,
+                                           &Self::x,
+                                           &Self::b,
+                                           &Self::rateA,
+                                           &Self::rateB,
+                                           &Self::rateC,
+                                           &Self::ratio,
+                                           &Self::angle,
+                                           &Self::status,
+                                           &Self::angmin,
+                                           &Self::angmax,
+                                           &Self::PF,
+                                           &Self::QF,
+                                           &Self::PT,
+                                           &Self::QT,
+                                           &Self::mu_sf,
+                                           &Self::mu_st,
+                                           &Self::mu_angmin,
+                                           &Self::mu_angmax,
+                                           &Self::vset_from,
+                                           &Self::vset_to,
+                                           &Self::tap_module_max,
+                                           &Self::tap_module_min,
+                                           &Self::converter,
+                                           &Self::ext26,
+                                           &Self::ext27,
+                                           &Self::ext28,
+                                           &Self::ext29,
+                                           &Self::tap_phase_min,
+                                           &Self::tap_phase_max,
+                                           &Self::ext32,
+                                           &Self::alpha1,
+                                           &Self::alpha2,
+                                           &Self::alpha3,
+                                           &Self::kdp};
+  static constexpr std::size_t widths[] = {13, 21, 37};
 };
 
 struct MatpowerDcBus {
@@ -129,6 +191,11 @@ struct MatpowerDcBus {
   double Vdcmax = 1.1;
   double Vdcmin = 0.9;
   double Cdc = 0.0;
+
+  using Self = MatpowerDcBus;
+  static constexpr Entry<Self> fields[] = {&Self::busdc_i,  &Self::grid,   &Self::Pdc,    &Self::Vdc,
+                                           &Self::basekVdc, &Self::Vdcmax, &Self::Vdcmin, &Self::Cdc};
+  static constexpr std::size_t widths[] = {8};
 };
 
 struct MatpowerConverter {
@@ -166,6 +233,15 @@ struct MatpowerConverter {
   double Pacmin = 0.0;
   double Qacmax = 0.0;
   double Qacmin = 0.0;
+
+  using Self = MatpowerConverter;
+  static constexpr Entry<Self> fields[] = {
+      &Self::busdc_i, &Self::busac_i, &Self::type_dc, &Self::type_ac,     &Self::P_g,      &Self::Q_g,   &Self::islcc,
+      &Self::Vtar,    &Self::rtf,     &Self::xtf,     &Self::transformer, &Self::tm,       &Self::bf,    &Self::filter,
+      &Self::rc,      &Self::xc,      &Self::reactor, &Self::basekVac,    &Self::Vmmax,    &Self::Vmmin, &Self::Imax,
+      &Self::status,  &Self::LossA,   &Self::LossB,   &Self::LossCrec,    &Self::LossCinv, &Self::droop, &Self::Pdcset,
+      &Self::Vdcset,  &Self::dVdcset, &Self::Pacmax,  &Self::Pacmin,      &Self::Qacmax,   &Self::Qacmin};
+  static constexpr std::size_t widths[] = {34};
 };
 
 struct MatpowerDcBranch {
@@ -178,6 +254,11 @@ struct MatpowerDcBranch {
   double rateB = 0.0;
   double rateC = 0.0;
   std::int32_t status = 1;
+
+  using Self = MatpowerDcBranch;
+  static constexpr Entry<Self> fields[] = {&Self::fbusdc, &Self::tbusdc, &Self::r,     &Self::l,     &Self::c,
+                                           &Self::rateA,  &Self::rateB,  &Self::rateC, &Self::status};
+  static constexpr std::size_t widths[] = {9};
 };
 
 /// One case file as tables, with the problems met while reading it.
@@ -193,6 +274,29 @@ struct MatpowerCase {
   double dc_poles = 1.0;  // that share the power of each DC branch
   Logger logger;
 };
+
+/// Hands the records of a table to a function. False when nothing is read from a table of that name.
+template <typename Use>
+bool use_table(MatpowerCase& data, std::string_view name, Use use) {
+  if (name == "areas") {
+    use(data.areas);
+  } else if (name == "bus") {
+    use(data.buses);
+  } else if (name == "gen") {
+    use(data.generators);
+  } else if (name == "branch") {
+    use(data.branches);
+  } else if (name == "dcbus" || name == "busdc") {
+    use(data.dc_buses);
+  } else if (name == "dcconv" || name == "convdc") {
+    use(data.converters);
+  } else if (name == "dcbranch" || name == "branchdc") {
+    use(data.dc_branches);
+  } else {
+    return false;
+  }
+  return true;
+}
 
 /// Fills a new case from a file. False when the file cannot be read or has no bus table.
 bool read_matpower_case(MatpowerCase& data, const std::string& file_name);

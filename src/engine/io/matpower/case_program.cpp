@@ -5,8 +5,6 @@
 #include <stdexcept>
 #include <variant>
 
-#include "engine/io/matpower/columns.hpp"
-
 namespace zelk {
 
 namespace {
@@ -58,7 +56,7 @@ Elements find_elements(CaseProgram& program, std::string_view table, const std::
   if (indices.size() != 2) throw std::invalid_argument("rows and columns are missing");
   Elements elements;
   const bool is_read = use_table(program.data, table, [&]<typename Record>(std::vector<Record>& records) {
-    constexpr std::span fields = Columns<Record>::fields;
+    constexpr std::span fields = Record::fields;
     const arma::uvec rows = positions(indices[0], records.size());
     const arma::uvec columns = positions(indices[1], fields.size());
     spend(program, rows.n_elem * columns.n_elem);

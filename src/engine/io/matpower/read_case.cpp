@@ -9,7 +9,6 @@
 
 #include "engine/core/notes.hpp"
 #include "engine/io/matpower/case_program.hpp"
-#include "engine/io/matpower/columns.hpp"
 
 // A case file is a program that fills the struct "mpc" with a number, tables and lists of names. Some go on to compute
 // with them.
@@ -153,8 +152,8 @@ std::vector<std::string> parse_cell_texts(std::string_view block) {
 
 template <typename Record>
 void append_record(std::vector<Record>& records, const Row& row, Logger& logger) {
-  constexpr std::span fields = Columns<Record>::fields;
-  constexpr std::span widths = Columns<Record>::widths;
+  constexpr std::span fields = Record::fields;
+  constexpr std::span widths = Record::widths;
   static_assert(widths.back() == fields.size());
   std::size_t width = 0;
   for (const std::size_t candidate : widths) {
@@ -187,7 +186,7 @@ template <typename Record>
 void append_records(std::vector<Record>& records, std::string_view block, const std::string& key,
                     const NamedValues& names, Logger& logger) {
   // No row is shorter than a digit and a blank a column. Room that stays unused costs nothing.
-  records.reserve(records.size() + block.size() / (2 * Columns<Record>::widths[0]) + 1);
+  records.reserve(records.size() + block.size() / (2 * Record::widths[0]) + 1);
   parse_matrix_block(block, key, names, logger, [&](const Row& row) { append_record(records, row, logger); });
 }
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <span>
 #include <stdexcept>
 #include <utility>
 
 #include "engine/core/format.hpp"
 #include "engine/core/notes.hpp"
-#include "engine/io/psse/columns.hpp"
 #include "engine/io/psse/sections.hpp"
 
 namespace zelk {
@@ -107,9 +107,16 @@ void check_gap(std::string_view name, const Value& value, std::string_view forma
   input.add_gap(zelk::format("{} is left out and read as {}: the format has {} there", name, text, format_default));
 }
 
-template <typename Record, std::size_t n>
-void parse_line(std::string_view line, const Column<Record> (&columns)[n], Record& record, Input& input,
-                FormatDefaults<Record> defaults = {}) {
+template <typename Record>
+constexpr FormatDefaults<Record> format_defaults() {
+  if constexpr (requires { Record::defaults; }) return Record::defaults;
+  return {};
+}
+
+template <typename Record>
+void parse_line(std::string_view line, Record& record, Input& input,
+                FormatDefaults<Record> defaults = format_defaults<Record>(),
+                std::type_identity_t<std::span<const Column<Record>>> columns = Record::columns) {
   std::string_view rest = trim(strip_comment(line));
   for (const Column<Record>& column : columns) {
     if (input.version < column.first_version || input.version > column.last_version) continue;
@@ -126,14 +133,14 @@ void parse_line(std::string_view line, const Column<Record> (&columns)[n], Recor
 }
 
 /// One record a line.
-template <typename Record, std::size_t n>
-std::vector<Record> parse_records(Input& input, std::string_view group, const Column<Record> (&columns)[n],
-                                  FormatDefaults<Record> defaults = {}) {
+template <typename Record>
+std::vector<Record> parse_records(Input& input, std::string_view group,
+                                  FormatDefaults<Record> defaults = format_defaults<Record>()) {
   const Lines lines = input.take(group);
   std::vector<Record> records(lines.size());
   for (std::size_t i = 0; i < lines.size(); ++i) {
     input.record = lines[i];
-    parse_line(lines[i], columns, records[i], input, defaults);
+    parse_line(lines[i], records[i], input, defaults);
   }
   return records;
 }
@@ -155,18 +162,18 @@ std::vector<PsseBus> parse_buses(Input& input, const std::vector<PsseArea>& area
   });
   // In a file without area 1 a bus that names none is in none either way.
   const bool has_area = std::ranges::contains(areas, 1, &PsseArea::I);
-  return parse_records(input, "bus", bus_columns, {{&PsseBus::AREA, "AREA", has_area ? "1" : "0"}});
+  return parse_records<PsseBus>(input, "bus", {{&PsseBus::AREA, "AREA", has_area ? "1" : "0"}});
 }
 
 std::vector<PsseGenerator> parse_generators(Input& input, double SBASE) {
   const std::string MBASE = zelk::format("{}", SBASE);
-  return parse_records(input, "generator", generator_columns,
-                       {{&PsseGenerator::QT, "QT", "9999"},
-                        {&PsseGenerator::QB, "QB", "-9999"},
-                        {&PsseGenerator::MBASE, "MBASE", MBASE},
-                        {&PsseGenerator::STAT, "STAT", "1"},
-                        {&PsseGenerator::PT, "PT", "9999"},
-                        {&PsseGenerator::PB, "PB", "-9999"}});
+  return parse_records<PsseGenerator>(input, "generator",
+                                      {{&PsseGenerator::QT, "QT", "9999"},
+                                       {&PsseGenerator::QB, "QB", "-9999"},
+                                       {&PsseGenerator::MBASE, "MBASE", MBASE},
+                                       {&PsseGenerator::STAT, "STAT", "1"},
+                                       {&PsseGenerator::PT, "PT", "9999"},
+                                       {&PsseGenerator::PB, "PB", "-9999"}});
 }
 
 std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
@@ -175,11 +182,11 @@ std::vector<PsseInductionMachine> parse_induction_machines(Input& input) {
   for (std::size_t i = 0; i < lines.size(); ++i) {
     PsseInductionMachine& machine = machines.emplace_back();
     input.record = lines[i];
-    parse_line(lines[i], induction_machine_columns, machine, input);
-    if (count_tokens(lines[i]) != std::size(induction_machine_columns)) continue;
+    parse_line(lines[i], machine, input);
+    if (count_tokens(lines[i]) != std::size(PsseInductionMachine::columns)) continue;
     if (lines.size() - i < 3) throw std::runtime_error("Raw induction machine data is incomplete");
-    parse_line(lines[++i], induction_machine_model_columns, machine, input);
-    parse_line(lines[++i], induction_machine_end_columns, machine, input);
+    parse_line(lines[++i], machine, input, {}, PsseInductionMachine::model_columns);
+    parse_line(lines[++i], machine, input, {}, PsseInductionMachine::end_columns);
   }
   return machines;
 }
@@ -194,7 +201,7 @@ std::vector<PsseSubstation> parse_substations(Input& input) {
   bool skipped = false;
   for (std::size_t i = 0; i < lines.size() && !is_end(i);) {
     input.record = lines[i];
-    parse_line(lines[i++], substation_columns, substations.emplace_back(), input);
+    parse_line(lines[i++], substations.emplace_back(), input);
     for (int block = 0; block < 3 && i < lines.size(); ++block, ++i) {
       for (; i < lines.size() && !is_end(i); ++i) skipped = true;
     }
@@ -211,10 +218,10 @@ std::vector<PsseSwitchingDevice> parse_switching_devices(Input& input) {
   std::vector<PsseSwitchingDevice> devices(lines.size());
   for (std::size_t i = 0; i < lines.size(); ++i) {
     input.record = lines[i];
-    if (count_tokens(lines[i]) == std::size(short_switching_device_columns)) {
-      parse_line(lines[i], short_switching_device_columns, devices[i], input);
+    if (count_tokens(lines[i]) == std::size(PsseSwitchingDevice::short_columns)) {
+      parse_line(lines[i], devices[i], input, {}, PsseSwitchingDevice::short_columns);
     } else {
-      parse_line(lines[i], switching_device_columns, devices[i], input);
+      parse_line(lines[i], devices[i], input);
     }
   }
   return devices;
@@ -227,20 +234,20 @@ std::vector<PsseTransformer> parse_transformers(Input& input) {
   for (std::size_t i = 0; i < lines.size();) {
     PsseTransformer transformer;
     input.record = lines[i];
-    parse_line(lines[i], transformer_columns, transformer, input, transformer_defaults);
+    parse_line(lines[i], transformer, input);
     const std::size_t windings = transformer.has_three_windings() ? 3 : 2;
     if (lines.size() - i < 2 + windings) {
       input.logger.add_error("The record is cut off and is not read", input.record_name());
       break;
     }
     const std::string_view third_reactance = windings == 3 ? no_default : "0";
-    parse_line(lines[i + 1], transformer_impedance_columns, transformer.impedances, input,
+    parse_line(lines[i + 1], transformer.impedances, input,
                {{&PsseTransformerImpedances::X1_2, "X1-2", no_default},
                 {&PsseTransformerImpedances::X2_3, "X2-3", third_reactance},
                 {&PsseTransformerImpedances::X3_1, "X3-1", third_reactance}});
     const std::string_view voltage = transformer.CW == 2 ? "the kV of the bus" : "1";
     for (std::size_t k = 0; k < windings; ++k) {
-      parse_line(lines[i + 2 + k], transformer_winding_columns, transformer.windings[k], input,
+      parse_line(lines[i + 2 + k], transformer.windings[k], input,
                  {{&PsseTransformerWinding::WINDV, "WINDV", voltage}});
     }
     transformers.push_back(std::move(transformer));
@@ -269,7 +276,7 @@ std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& inp
     table.append(table.empty() ? "" : ",").append(trim(strip_comment(line)));
     if (may_go_on && !ends_table(line)) continue;
     input.record = table;
-    parse_line(table, impedance_correction_columns, tables.emplace_back(), input);
+    parse_line(table, tables.emplace_back(), input);
     table.clear();
   }
   if (!table.empty()) throw std::runtime_error("Impedance correction table termination not found");
@@ -277,10 +284,8 @@ std::vector<PsseImpedanceCorrectionTable> parse_impedance_corrections(Input& inp
 }
 
 /// Links, each on a line of its own and on one for each converter.
-template <typename Link, std::size_t n, typename Converter, std::size_t m>
-std::vector<Link> parse_links(Input& input, std::string_view group, const Column<Link> (&columns)[n],
-                              FormatDefaults<Link> defaults, const Column<Converter> (&converter_columns)[m],
-                              FormatDefaults<Converter> converter_defaults) {
+template <typename Link>
+std::vector<Link> parse_links(Input& input, std::string_view group) {
   const Lines lines = input.take(group);
   if (lines.size() % 3 != 0) {
     throw std::runtime_error("Raw files must contain exactly 3 rows per " + std::string(group) +
@@ -289,9 +294,9 @@ std::vector<Link> parse_links(Input& input, std::string_view group, const Column
   std::vector<Link> links(lines.size() / 3);
   for (std::size_t i = 0; i < links.size(); ++i) {
     input.record = lines[3 * i];
-    parse_line(lines[3 * i], columns, links[i], input, defaults);
-    parse_line(lines[3 * i + 1], converter_columns, links[i].converters[0], input, converter_defaults);
-    parse_line(lines[3 * i + 2], converter_columns, links[i].converters[1], input, converter_defaults);
+    parse_line(lines[3 * i], links[i], input);
+    parse_line(lines[3 * i + 1], links[i].converters[0], input);
+    parse_line(lines[3 * i + 2], links[i].converters[1], input);
   }
   return links;
 }
@@ -338,7 +343,7 @@ PSSeCircuit parse_case_identification(std::string_view line, Logger& logger) {
   if (line.empty()) throw Noted(std::out_of_range("map::at"), "The file is empty or cannot be read");
   PSSeCircuit data;
   Input input{.logger = logger, .group = "case identification", .record = line};
-  parse_line(line, case_columns, data, input);
+  parse_line(line, data, input);
   if (count_tokens(line) < 3) data.REV = version_in_comment(line).value_or(data.REV);
   return data;
 }
@@ -351,25 +356,23 @@ PSSeCircuit parse_raw_case(std::string_view text, Logger& logger) {
   const int layout = version < 29 ? 33 : std::min(version, 36);
   Input input{.sections = split_raw_text(text, layout, logger), .logger = logger, .version = layout};
 
-  data.areas = parse_records(input, "area", area_columns);
+  data.areas = parse_records<PsseArea>(input, "area");
   data.buses = parse_buses(input, data.areas);
-  data.inter_area_transfers = parse_records(input, "inter-area transfer", inter_area_transfer_columns);
-  data.zones = parse_records(input, "zone", zone_columns);
-  data.owners = parse_records(input, "owner", owner_columns);
-  data.loads = parse_records(input, "load", load_columns, load_defaults);
-  data.fixed_shunts = parse_records(input, "fixed shunt", fixed_shunt_columns, fixed_shunt_defaults);
-  data.switched_shunts = parse_records(input, "switched shunt", switched_shunt_columns, switched_shunt_defaults);
+  data.inter_area_transfers = parse_records<PsseInterAreaTransfer>(input, "inter-area transfer");
+  data.zones = parse_records<PsseZone>(input, "zone");
+  data.owners = parse_records<PsseOwner>(input, "owner");
+  data.loads = parse_records<PsseLoad>(input, "load");
+  data.fixed_shunts = parse_records<PsseFixedShunt>(input, "fixed shunt");
+  data.switched_shunts = parse_records<PsseSwitchedShunt>(input, "switched shunt");
   data.substations = parse_substations(input);
   data.generators = parse_generators(input, data.SBASE);
   data.induction_machines = parse_induction_machines(input);
-  data.branches = parse_records(input, "branch", branch_columns, branch_defaults);
+  data.branches = parse_records<PsseBranch>(input, "branch");
   data.transformers = parse_transformers(input);
   data.impedance_correction_tables = parse_impedance_corrections(input);
-  data.two_terminal_dc_lines = parse_links(input, "two-terminal dc line", two_terminal_dc_columns,
-                                           two_terminal_dc_defaults, dc_converter_columns, dc_converter_defaults);
-  data.vsc_dc_lines =
-      parse_links(input, "vsc dc line", vsc_dc_columns, vsc_dc_defaults, vsc_converter_columns, vsc_converter_defaults);
-  data.facts_devices = parse_records(input, "facts device", facts_columns);
+  data.two_terminal_dc_lines = parse_links<PsseTwoTerminalDcLine>(input, "two-terminal dc line");
+  data.vsc_dc_lines = parse_links<PsseVscDcLine>(input, "vsc dc line");
+  data.facts_devices = parse_records<PsseFactsDevice>(input, "facts device");
   data.switching_devices = parse_switching_devices(input);
   report_gaps(input);
   report_the_rest(input, data);
