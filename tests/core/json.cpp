@@ -53,7 +53,7 @@ TEST_CASE("numbers arrive bit for bit, and what is no number may be written") {
 
 TEST_CASE("members are taken as the type that is asked for, or refused by name") {
   const auto document = parse_json(R"({"r": 1, "name": "L\u00e9a", "r": 2, "on": true, "big": 3000000000,
-    "neg": -1, "state": "Planned", "tap": "fixed", "none": null})");
+    "state": "Planned", "tap": "fixed", "none": null})");
   REQUIRE(document);
   const JsonObject object(*document);
 
@@ -70,19 +70,17 @@ TEST_CASE("members are taken as the type that is asked for, or refused by name")
         "a");
   CHECK(status == BuildStatus::Planned);
   CHECK(object.find("absent") == nullptr);
-  CHECK(json_to<std::uint64_t>(*object.find("big"), "big") == 3'000'000'000);
+  CHECK(json_to<std::int64_t>(*object.find("big"), "big") == 3'000'000'000);
 
   bool flag = true;
-  int integer = 7;
-  std::uint64_t position = 7;
+  std::int64_t integer = 7;
   TapModuleControl control{};
   CHECK_THROWS_WITH(object.read("name", r), "Field 'name' is not a number");
   CHECK_THROWS_WITH(object.read("none", name), "Field 'none' is not a text");
   CHECK_THROWS_WITH(object.read("r", flag), "Field 'r' is not true or false");
-  CHECK_THROWS_WITH(object.read("big", integer), "Field 'big' is not an integer of 32 bits");
-  CHECK_THROWS_WITH(object.read("neg", position), "Field 'neg' is not an integer from 0");
+  CHECK_THROWS_WITH(object.read("state", integer), "Field 'state' is not an integer");
   CHECK_THROWS_WITH(object.read("tap", control), "Unrecognized TapModuleControl fixed");
-  CHECK((flag && integer == 7 && position == 7));
+  CHECK((flag && integer == 7));
 }
 
 TEST_CASE("what RapidJSON asserts throws") {

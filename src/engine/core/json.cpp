@@ -64,21 +64,9 @@ double json_to(const JsonValue& value, std::string_view name) {
 }
 
 template <>
-int json_to(const JsonValue& value, std::string_view name) {
-  if (!value.IsInt()) refuse(name, "an integer of 32 bits");
-  return value.GetInt();
-}
-
-template <>
 std::int64_t json_to(const JsonValue& value, std::string_view name) {
   if (!value.IsInt64()) refuse(name, "an integer");
   return value.GetInt64();
-}
-
-template <>
-std::uint64_t json_to(const JsonValue& value, std::string_view name) {
-  if (!value.IsUint64()) refuse(name, "an integer from 0");
-  return value.GetUint64();
 }
 
 template <>

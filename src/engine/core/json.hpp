@@ -52,11 +52,7 @@ bool json_to(const JsonValue& value, std::string_view name);
 template <>
 double json_to(const JsonValue& value, std::string_view name);
 template <>
-int json_to(const JsonValue& value, std::string_view name);
-template <>
 std::int64_t json_to(const JsonValue& value, std::string_view name);
-template <>
-std::uint64_t json_to(const JsonValue& value, std::string_view name);
 template <>
 std::string json_to(const JsonValue& value, std::string_view name);
 /// The member of an enumeration that the text names.
