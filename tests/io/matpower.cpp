@@ -489,6 +489,7 @@ TEST_CASE("what a case lacks, or the grid has no place for, is told") {
            Case{gen + four_buses, {"The case has no branches|"}},
            Case{four_buses, {"The case has no generators|", "The case has no branches|"}},
            Case{one_bus + "mpc.storage = [1 2 3; 4 5 6];", {"The table is not read|storage"}},
+           Case{one_bus + "mpc.l\xe9gende = [1 2 3; 4 5 6];", {"The table is not read|l\xc3\xa9gende"}},  // Latin-1
            Case{one_bus + "mpc.busdc = [1 1 0 1 345 1.1 0.9 0];\nmpc.convdc = [" + converter + "; " + converter + "];",
                 {"Filters of converters are left out|"}},
        }) {

@@ -370,7 +370,7 @@ bool run_statements(CaseProgram& program, std::string_view code) {
     if (blocks.back() == Block::is_unknown) {
       program.leave_out(target, "it has a condition");
     } else if (target.starts_with("mpc.") && is_name(target)) {
-      read_value(program, std::string(target.substr(4)), value);
+      read_value(program, clean_text(target.substr(4)), value);
       has_buses |= target == "mpc.bus";
     } else if (!target.starts_with('[')) {  // such a list takes the names of columns, which are known
       program.assign(target, value);
