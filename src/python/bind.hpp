@@ -101,6 +101,10 @@ Argument<Args, Member, false> optional(Member Args::* member, const char* name, 
   return {member, name, text};
 }
 
+// An argument that has the name of its member: of `Args`, as whoever uses this calls the aggregate.
+#define REQUIRED(member, ...) required(&Args::member, #member __VA_OPT__(, ) __VA_ARGS__)
+#define OPTIONAL(member, ...) optional(&Args::member, #member __VA_OPT__(, ) __VA_ARGS__)
+
 template <typename Args, typename Member, bool is_required>
 auto python_argument(const Argument<Args, Member, is_required>& argument) {
   if constexpr (is_required) {

@@ -51,6 +51,7 @@ void bind_voltage_levels() {
 }
 
 void bind_bus() {
+  using Args = BusArgs;
   auto cls = declared<Bus>();
   cls.def_readwrite("active", &Bus::active, "Whether the bus is in service.")
       .def_readwrite("Vnom", &Bus::Vnom, "Nominal voltage (kV).")
@@ -104,19 +105,12 @@ void bind_bus() {
   def_fill(cls, "set_vm0_val", &Bus::Vm0, "set all the Vm0 profile values");
   def_fill(cls, "set_va0_val", &Bus::Va0, "set all the Va0 profile values");
   def_fill(cls, "set_is_slack_val", &Bus::is_slack, "set all the is_slack profile values");
-  def_init(cls, "Constructor for Bus.", optional(&BusArgs::nt, "nt"), optional(&BusArgs::name, "name"),
-           optional(&BusArgs::idtag, "idtag"), optional(&BusArgs::code, "code"), optional(&BusArgs::Vnom, "Vnom"),
-           optional(&BusArgs::vmin, "vmin"), optional(&BusArgs::vmax, "vmax"),
-           optional(&BusArgs::angle_min, "angle_min"), optional(&BusArgs::angle_max, "angle_max"),
-           optional(&BusArgs::r_fault, "r_fault"), optional(&BusArgs::x_fault, "x_fault"),
-           optional(&BusArgs::xpos, "xpos", "x"), optional(&BusArgs::ypos, "ypos", "y"),
-           optional(&BusArgs::height, "height", "h"), optional(&BusArgs::width, "width", "w"),
-           optional(&BusArgs::active_default, "active_default", "active"), optional(&BusArgs::is_slack, "is_slack"),
-           optional(&BusArgs::is_dc, "is_dc"), optional(&BusArgs::is_internal, "is_internal"),
-           optional(&BusArgs::area, "area"), optional(&BusArgs::zone, "zone"),
-           optional(&BusArgs::substation, "substation"), optional(&BusArgs::voltage_level, "voltage_level"),
-           optional(&BusArgs::country, "country"), optional(&BusArgs::longitude, "longitude"),
-           optional(&BusArgs::latitude, "latitude"), optional(&BusArgs::Vm0, "Vm0"), optional(&BusArgs::Va0, "Va0"));
+  def_init(cls, "Constructor for Bus.", OPTIONAL(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(Vnom),
+           OPTIONAL(vmin), OPTIONAL(vmax), OPTIONAL(angle_min), OPTIONAL(angle_max), OPTIONAL(r_fault),
+           OPTIONAL(x_fault), OPTIONAL(xpos, "x"), OPTIONAL(ypos, "y"), OPTIONAL(height, "h"), OPTIONAL(width, "w"),
+           OPTIONAL(active_default, "active"), OPTIONAL(is_slack), OPTIONAL(is_dc), OPTIONAL(is_internal),
+           OPTIONAL(area), OPTIONAL(zone), OPTIONAL(substation), OPTIONAL(voltage_level), OPTIONAL(country),
+           OPTIONAL(longitude), OPTIONAL(latitude), OPTIONAL(Vm0), OPTIONAL(Va0));
 }
 
 void bind_bus_bar() {

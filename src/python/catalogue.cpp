@@ -11,6 +11,7 @@ namespace zelk {
 namespace {
 
 void bind_wires() {
+  using Args = WireArgs;
   auto wire = declared<Wire>();
   wire.def_readwrite("stranding", &Wire::stranding, "Strands of the conductor, \"54/7\" for one.")
       .def_readwrite("material", &Wire::material, "Material of the conductor.")
@@ -19,11 +20,9 @@ void bind_wires() {
       .def_readwrite("X", &Wire::X, "Reactance (Ω/km).")
       .def_readwrite("GMR", &Wire::GMR, "Geometric mean radius (m).")
       .def_readwrite("max_current", &Wire::max_current, "Highest continuous current (kA).");
-  def_init(wire, "Constructor for Wire.", optional(&WireArgs::name, "name"), optional(&WireArgs::idtag, "idtag"),
-           optional(&WireArgs::gmr, "gmr", "GMR"), optional(&WireArgs::r, "r", "R"), optional(&WireArgs::x, "x", "X"),
-           optional(&WireArgs::max_current, "max_current"), optional(&WireArgs::stranding, "stranding"),
-           optional(&WireArgs::material, "material"), optional(&WireArgs::diameter, "diameter"),
-           optional(&WireArgs::code, "code"));
+  def_init(wire, "Constructor for Wire.", OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(gmr, "GMR"), OPTIONAL(r, "R"),
+           OPTIONAL(x, "X"), OPTIONAL(max_current), OPTIONAL(stranding), OPTIONAL(material), OPTIONAL(diameter),
+           OPTIONAL(code));
 
   auto placed = declared_value<WireInTower>();
   placed.def_readwrite("wire", &WireInTower::wire, "The conductor.")
@@ -81,11 +80,9 @@ void bind_sequence_line_type() {
       .def_readwrite("n_circuits", &SequenceLineType::n_circuits, "Number of circuits (only stored).")
       .def_readwrite("capex", &SequenceLineType::capex, "What building a km costs (only stored).")
       .def_readwrite("opex", &SequenceLineType::opex, "What a year of operation costs per km (only stored).");
-  def_init(cls, "Constructor for SequenceLineType.", optional(&Args::name, "name"), optional(&Args::idtag, "idtag"),
-           optional(&Args::Imax, "Imax"), optional(&Args::Vnom, "Vnom"), optional(&Args::R, "R"),
-           optional(&Args::X, "X"), optional(&Args::B, "B"), optional(&Args::R0, "R0"), optional(&Args::X0, "X0"),
-           optional(&Args::B0, "B0"), optional(&Args::Cnf, "Cnf"), optional(&Args::Cnf0, "Cnf0"),
-           optional(&Args::n_circuits, "n_circuits"), optional(&Args::capex, "capex"), optional(&Args::opex, "opex"));
+  def_init(cls, "Constructor for SequenceLineType.", OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(Imax), OPTIONAL(Vnom),
+           OPTIONAL(R), OPTIONAL(X), OPTIONAL(B), OPTIONAL(R0), OPTIONAL(X0), OPTIONAL(B0), OPTIONAL(Cnf),
+           OPTIONAL(Cnf0), OPTIONAL(n_circuits), OPTIONAL(capex), OPTIONAL(opex));
 }
 
 void bind_underground_line_type() {
@@ -98,10 +95,8 @@ void bind_underground_line_type() {
            "Convert values that are per unit to a new base.\n\nNot for a type in Ω/km and µS/km, which `get_values` "
            "needs: its lines would get other impedances.\n\n:param Sbase_old: Old base power (MVA).\n:param Sbase_new: "
            "New base power (MVA).");
-  def_init(cls, "Constructor for UndergroundLineType.", optional(&Args::name, "name"), optional(&Args::idtag, "idtag"),
-           optional(&Args::Imax, "Imax"), optional(&Args::Vnom, "Vnom"), optional(&Args::R, "R"),
-           optional(&Args::X, "X"), optional(&Args::B, "B"), optional(&Args::R0, "R0"), optional(&Args::X0, "X0"),
-           optional(&Args::B0, "B0"));
+  def_init(cls, "Constructor for UndergroundLineType.", OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(Imax), OPTIONAL(Vnom),
+           OPTIONAL(R), OPTIONAL(X), OPTIONAL(B), OPTIONAL(R0), OPTIONAL(X0), OPTIONAL(B0));
 }
 
 py::array_t<double> to_array(const std::vector<double>& values) {
@@ -184,20 +179,14 @@ void bind_transformer_type() {
       .def_readwrite("gx_hv1", &TransformerType::gx_hv1,
                      "Share of the series reactance on the high-voltage side (0-1).")
       .def_readwrite("tap_changer", &TransformerType::tap_changer, "Positions of the tap changer.");
-  def_init(cls, "Constructor for TransformerType.", optional(&Args::hv_nominal_voltage, "hv_nominal_voltage", "hv"),
-           optional(&Args::lv_nominal_voltage, "lv_nominal_voltage", "lv"),
-           optional(&Args::nominal_power, "nominal_power", "sn"),
-           optional(&Args::copper_losses, "copper_losses", "pcu"), optional(&Args::iron_losses, "iron_losses", "pfe"),
-           optional(&Args::no_load_current, "no_load_current", "i0"),
-           optional(&Args::short_circuit_voltage, "short_circuit_voltage", "vsc"), optional(&Args::gr_hv1, "gr_hv1"),
-           optional(&Args::gx_hv1, "gx_hv1"),
-           optional(&Args::total_positions, "total_positions", tap_changer_text::total_positions),
-           optional(&Args::neutral_position, "neutral_position", tap_changer_text::neutral_position),
-           optional(&Args::normal_position, "normal_position", tap_changer_text::normal_position),
-           optional(&Args::dV, "dV", tap_changer_text::dV),
-           optional(&Args::asymmetry_angle, "asymmetry_angle", tap_changer_text::asymmetry_angle),
-           optional(&Args::tc_type, "tc_type", tap_changer_text::tc_type), optional(&Args::name, "name"),
-           optional(&Args::idtag, "idtag"));
+  def_init(cls, "Constructor for TransformerType.", OPTIONAL(hv_nominal_voltage, "hv"),
+           OPTIONAL(lv_nominal_voltage, "lv"), OPTIONAL(nominal_power, "sn"), OPTIONAL(copper_losses, "pcu"),
+           OPTIONAL(iron_losses, "pfe"), OPTIONAL(no_load_current, "i0"), OPTIONAL(short_circuit_voltage, "vsc"),
+           OPTIONAL(gr_hv1), OPTIONAL(gx_hv1), OPTIONAL(total_positions, tap_changer_text::total_positions),
+           OPTIONAL(neutral_position, tap_changer_text::neutral_position),
+           OPTIONAL(normal_position, tap_changer_text::normal_position), OPTIONAL(dV, tap_changer_text::dV),
+           OPTIONAL(asymmetry_angle, tap_changer_text::asymmetry_angle), OPTIONAL(tc_type, tap_changer_text::tc_type),
+           OPTIONAL(name), OPTIONAL(idtag));
 }
 
 }  // namespace

@@ -23,8 +23,8 @@ auto python_argument(const Argument<Args, LinearAnalysisOptions, false>& argumen
 namespace {
 
 void bind_contingency_options(py::module_& m) {
-  using O = ContingencyAnalysisOptions;
-  auto cls = device_class<O>(m, "ContingencyAnalysisOptions", R"(Settings of a contingency study.
+  using Args = ContingencyAnalysisOptions;
+  auto cls = device_class<Args>(m, "ContingencyAnalysisOptions", R"(Settings of a contingency study.
 
 It judges by 100 % of the ratings, and machines keep to their reactive limits only where `pf_options` ask for it. The
 curtailment study goes by rules of its own.
@@ -32,26 +32,22 @@ curtailment study goes by rules of its own.
 Without `pf_options` its power flows are linear ones, those after each outage too: `PowerFlowOptions()` makes them AC.)");
   def_settings(
       cls, "Constructor for ContingencyAnalysisOptions.",
-      optional(&O::pf_options, "pf_options",
-               "The power flow that says what is right: that of the grid without the devices that fail."),
-      optional(&O::lin_options, "lin_options",
-               "The sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
+      OPTIONAL(pf_options, "The power flow that says what is right: that of the grid without the devices that fail."),
+      OPTIONAL(lin_options, "The sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
       optional(
-          &O::use_srap, "use_srap",
+          &Args::use_srap, "use_srap",
           "Look whether a special remedial action scheme (SRAP) can relieve an overload: units with `srap_enabled` "
           "lower their power, if that leaves the grid with a solution."),
-      optional(&O::srap_max_power, "srap_max_power", "Most power that they shed together (MW)."),
-      optional(&O::srap_top_n, "srap_top_n", "Most buses where they do it together."),
-      optional(&O::srap_dead_band, "srap_dead_band",
+      OPTIONAL(srap_max_power, "Most power that they shed together (MW)."),
+      OPTIONAL(srap_top_n, "Most buses where they do it together."),
+      OPTIONAL(srap_dead_band,
                "How far above the SRAP rating remedial actions are still tried (per cent of the rating)."),
-      optional(&O::srap_rever_to_nominal_rating, "srap_rever_to_nominal_rating",
-               "Relieve a branch down to its rating, not to that in contingencies."),
-      optional(&O::detailed_massive_report, "detailed_massive_report",
+      OPTIONAL(srap_rever_to_nominal_rating, "Relieve a branch down to its rating, not to that in contingencies."),
+      OPTIONAL(detailed_massive_report,
                "Report every overload of branches with `monitor_loading`. Otherwise `report` stays empty, and "
                "`max_loading` tells the overloads."),
-      optional(&O::contingency_dead_band, "contingency_dead_band",
-               "Smallest rise of a flow that is reported, as a share of the flow before."),
-      optional(&O::contingency_method, "contingency_method",
+      OPTIONAL(contingency_dead_band, "Smallest rise of a flow that is reported, as a share of the flow before."),
+      OPTIONAL(contingency_method,
                "*PTDF*: linear changes of the flows before the outage, or a power flow where an outage is not linear. "
                "*PowerFlow*: what a power flow for every outage gives. No other is supported."));
 }

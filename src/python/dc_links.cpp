@@ -11,25 +11,19 @@ namespace zelk {
 namespace {
 
 void bind_dc_line() {
+  using Args = DcLineArgs;
   auto cls = declared<DcLine>();
   def_resistance(cls);
   def_fault(cls);
   cls.def_readwrite("length", &DcLine::length, "Length (km, only stored).")
       .def("get_r_corrected", &DcLine::get_r_corrected, py::arg("t_idx"),
            "Get the resistance at the operating temperature of a time step (pu).");
-  def_init(cls, "Constructor for DcLine.", required(&DcLineArgs::nt, "nt"), optional(&DcLineArgs::name, "name"),
-           optional(&DcLineArgs::idtag, "idtag"), optional(&DcLineArgs::code, "code"),
-           optional(&DcLineArgs::bus_from, "bus_from"), optional(&DcLineArgs::bus_to, "bus_to"),
-           optional(&DcLineArgs::r, "r", "R"), optional(&DcLineArgs::rate, "rate"),
-           optional(&DcLineArgs::active, "active"), optional(&DcLineArgs::tolerance, "tolerance"),
-           optional(&DcLineArgs::cost, "cost"), optional(&DcLineArgs::mttf, "mttf"),
-           optional(&DcLineArgs::mttr, "mttr"), optional(&DcLineArgs::r_fault, "r_fault"),
-           optional(&DcLineArgs::fault_pos, "fault_pos"), optional(&DcLineArgs::length, "length"),
-           optional(&DcLineArgs::temp_base, "temp_base"), optional(&DcLineArgs::temp_oper, "temp_oper"),
-           optional(&DcLineArgs::alpha, "alpha"), optional(&DcLineArgs::contingency_factor, "contingency_factor"),
-           optional(&DcLineArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&DcLineArgs::monitor_loading, "monitor_loading"), optional(&DcLineArgs::capex, "capex"),
-           optional(&DcLineArgs::opex, "opex"), optional(&DcLineArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for DcLine.", REQUIRED(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(r, "R"), OPTIONAL(rate), OPTIONAL(active),
+           OPTIONAL(tolerance), OPTIONAL(cost), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(r_fault), OPTIONAL(fault_pos),
+           OPTIONAL(length), OPTIONAL(temp_base), OPTIONAL(temp_oper), OPTIONAL(alpha), OPTIONAL(contingency_factor),
+           OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading), OPTIONAL(capex), OPTIONAL(opex),
+           OPTIONAL(build_status));
 }
 
 /// Names again what studies read of other branches, but not of HVDC lines and converters.
@@ -47,6 +41,7 @@ void def_unread_limits(Class& cls) {
 }
 
 void bind_hvdc_line() {
+  using Args = HvdcLineArgs;
   auto cls = declared<HvdcLine>();
   def_unread_limits(cls);
   // The line keeps its own values of what other branches have too.
@@ -91,29 +86,17 @@ void bind_hvdc_line() {
   def_fill(cls, "set_Vset_t_val", &HvdcLine::Vset_t, "Set *Vset_t* to a single value (pu) across all timesteps.");
   def_fill(cls, "set_angle_droop_val", &HvdcLine::angle_droop,
            "Set *angle_droop* to a single value (MW/deg) across all timesteps.");
-  def_init(cls, "Constructor for HvdcLine.", optional(&HvdcLineArgs::nt, "nt"),
-           optional(&HvdcLineArgs::bus_from, "bus_from"), optional(&HvdcLineArgs::bus_to, "bus_to"),
-           optional(&HvdcLineArgs::name, "name"), optional(&HvdcLineArgs::idtag, "idtag"),
-           optional(&HvdcLineArgs::active, "active"), optional(&HvdcLineArgs::code, "code"),
-           optional(&HvdcLineArgs::rate, "rate"), optional(&HvdcLineArgs::pset, "pset", "Pset"),
-           optional(&HvdcLineArgs::r, "r"), optional(&HvdcLineArgs::loss_factor, "loss_factor"),
-           optional(&HvdcLineArgs::Vset_f, "Vset_f"), optional(&HvdcLineArgs::Vset_t, "Vset_t"),
-           optional(&HvdcLineArgs::length, "length"), optional(&HvdcLineArgs::mttf, "mttf"),
-           optional(&HvdcLineArgs::mttr, "mttr"), optional(&HvdcLineArgs::overload_cost, "overload_cost", "cost"),
-           optional(&HvdcLineArgs::min_firing_angle_f, "min_firing_angle_f"),
-           optional(&HvdcLineArgs::max_firing_angle_f, "max_firing_angle_f"),
-           optional(&HvdcLineArgs::min_firing_angle_t, "min_firing_angle_t"),
-           optional(&HvdcLineArgs::max_firing_angle_t, "max_firing_angle_t"),
-           optional(&HvdcLineArgs::contingency_factor, "contingency_factor"),
-           optional(&HvdcLineArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&HvdcLineArgs::control_mode, "control_mode"), optional(&HvdcLineArgs::dispatchable, "dispatchable"),
-           optional(&HvdcLineArgs::angle_droop, "angle_droop"), optional(&HvdcLineArgs::capex, "capex"),
-           optional(&HvdcLineArgs::opex, "opex"), optional(&HvdcLineArgs::build_status, "build_status"),
-           optional(&HvdcLineArgs::dc_link_voltage, "dc_link_voltage"),
-           optional(&HvdcLineArgs::design_rate, "design_rate"));
+  def_init(cls, "Constructor for HvdcLine.", OPTIONAL(nt), OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(name),
+           OPTIONAL(idtag), OPTIONAL(active), OPTIONAL(code), OPTIONAL(rate), OPTIONAL(pset, "Pset"), OPTIONAL(r),
+           OPTIONAL(loss_factor), OPTIONAL(Vset_f), OPTIONAL(Vset_t), OPTIONAL(length), OPTIONAL(mttf), OPTIONAL(mttr),
+           OPTIONAL(overload_cost, "cost"), OPTIONAL(min_firing_angle_f), OPTIONAL(max_firing_angle_f),
+           OPTIONAL(min_firing_angle_t), OPTIONAL(max_firing_angle_t), OPTIONAL(contingency_factor),
+           OPTIONAL(protection_rating_factor), OPTIONAL(control_mode), OPTIONAL(dispatchable), OPTIONAL(angle_droop),
+           OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status), OPTIONAL(dc_link_voltage), OPTIONAL(design_rate));
 }
 
 void bind_upfc() {
+  using Args = UpfcArgs;
   auto cls = declared<Upfc>();
   def_impedances(cls);
   cls.def_readwrite("R", &Upfc::R, "Series resistance of the whole branch (pu).")
@@ -126,21 +109,13 @@ void bind_upfc() {
       .def_readwrite("Vsh", &Upfc::Vsh, "Set point of the voltage at the shunt side (pu, only stored).")
       .def_readwrite("Pfset", &Upfc::Pfset, "Set point of the active power at the from end (MW, only stored).")
       .def_readwrite("Qfset", &Upfc::Qfset, "Set point of the reactive power at the from end (MVAr, only stored).");
-  def_init(cls, "Constructor for Upfc.", optional(&UpfcArgs::nt, "nt"), optional(&UpfcArgs::bus_from, "bus_from"),
-           optional(&UpfcArgs::bus_to, "bus_to"), optional(&UpfcArgs::name, "name"), optional(&UpfcArgs::code, "code"),
-           optional(&UpfcArgs::idtag, "idtag"), optional(&UpfcArgs::active, "active"),
-           optional(&UpfcArgs::rs, "rs", "R"), optional(&UpfcArgs::xs, "xs", "X"), optional(&UpfcArgs::rp, "rp", "Rsh"),
-           optional(&UpfcArgs::xp, "xp", "Xsh"), optional(&UpfcArgs::vp, "vp", "Vsh"),
-           optional(&UpfcArgs::Pset, "Pset", "Pfset"), optional(&UpfcArgs::Qset, "Qset", "Qfset"),
-           optional(&UpfcArgs::rate, "rate"), optional(&UpfcArgs::mttf, "mttf"), optional(&UpfcArgs::mttr, "mttr"),
-           optional(&UpfcArgs::cost, "cost"), optional(&UpfcArgs::contingency_factor, "contingency_factor"),
-           optional(&UpfcArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&UpfcArgs::monitor_loading, "monitor_loading"), optional(&UpfcArgs::rs0, "rs0", "R0"),
-           optional(&UpfcArgs::xs0, "xs0", "X0"), optional(&UpfcArgs::rp0, "rp0", "Rsh0"),
-           optional(&UpfcArgs::xp0, "xp0", "Xsh0"), optional(&UpfcArgs::rs2, "rs2", "R2"),
-           optional(&UpfcArgs::xs2, "xs2", "X2"), optional(&UpfcArgs::rp2, "rp2", "Rsh2"),
-           optional(&UpfcArgs::xp2, "xp2", "Xsh2"), optional(&UpfcArgs::capex, "capex"),
-           optional(&UpfcArgs::opex, "opex"), optional(&UpfcArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for Upfc.", OPTIONAL(nt), OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(name),
+           OPTIONAL(code), OPTIONAL(idtag), OPTIONAL(active), OPTIONAL(rs, "R"), OPTIONAL(xs, "X"), OPTIONAL(rp, "Rsh"),
+           OPTIONAL(xp, "Xsh"), OPTIONAL(vp, "Vsh"), OPTIONAL(Pset, "Pfset"), OPTIONAL(Qset, "Qfset"), OPTIONAL(rate),
+           OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(cost), OPTIONAL(contingency_factor),
+           OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading), OPTIONAL(rs0, "R0"), OPTIONAL(xs0, "X0"),
+           OPTIONAL(rp0, "Rsh0"), OPTIONAL(xp0, "Xsh0"), OPTIONAL(rs2, "R2"), OPTIONAL(xs2, "X2"),
+           OPTIONAL(rp2, "Rsh2"), OPTIONAL(xp2, "Xsh2"), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status));
 }
 
 /// Binds the settings of one of the two controls of a converter.
@@ -164,6 +139,7 @@ void def_control(DeviceClass<Vsc>& cls, const std::string& control, Profile<Conv
 }
 
 void bind_vsc() {
+  using Args = VscArgs;
   auto cls = declared<Vsc>();
   def_unread_limits(cls);
   def_control(cls, "control1", &Vsc::control1, &Vsc::control1_dev, &Vsc::control1_val, &Vsc::control1_val_droop,
@@ -197,36 +173,19 @@ void bind_vsc() {
   constexpr const char* most = "Most power that a droop takes (MW or MVAr).";
   constexpr const char* lowest = "Voltage below which a droop changes the power no more (pu).";
   constexpr const char* highest = "Voltage above which a droop changes the power no more (pu).";
-  def_init(cls, "Constructor for Vsc (Voltage-Source Converter).", optional(&VscArgs::nt, "nt"),
-           optional(&VscArgs::bus_from, "bus_from"), optional(&VscArgs::bus_to, "bus_to"),
-           optional(&VscArgs::name, "name"), optional(&VscArgs::idtag, "idtag"), optional(&VscArgs::code, "code"),
-           optional(&VscArgs::active, "active"), optional(&VscArgs::rate, "rate"), optional(&VscArgs::kdp, "kdp"),
-           optional(&VscArgs::alpha1, "alpha1"), optional(&VscArgs::alpha2, "alpha2"),
-           optional(&VscArgs::alpha3, "alpha3"), optional(&VscArgs::mttf, "mttf"), optional(&VscArgs::mttr, "mttr"),
-           optional(&VscArgs::overload_cost, "overload_cost", "Has no effect."),
-           optional(&VscArgs::contingency_factor, "contingency_factor"),
-           optional(&VscArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&VscArgs::contingency_enabled, "contingency_enabled"),
-           optional(&VscArgs::monitor_loading, "monitor_loading"), optional(&VscArgs::capex, "capex"),
-           optional(&VscArgs::opex, "opex"), optional(&VscArgs::build_status, "build_status"),
-           optional(&VscArgs::control1, "control1"), optional(&VscArgs::control2, "control2"),
-           optional(&VscArgs::control1_val, "control1_val"), optional(&VscArgs::control2_val, "control2_val"),
-           optional(&VscArgs::control1_dev, "control1_dev"), optional(&VscArgs::control2_dev, "control2_dev"),
-           optional(&VscArgs::bus_dc_n, "bus_dc_n"), optional(&VscArgs::control1_val_min, "control1_val_min", least),
-           optional(&VscArgs::control1_val_max, "control1_val_max", most),
-           optional(&VscArgs::control1_val_droop, "control1_val_droop"),
-           optional(&VscArgs::control1_droop_val, "control1_droop_val"),
-           optional(&VscArgs::control1_droop_val_min, "control1_droop_val_min", lowest),
-           optional(&VscArgs::control1_droop_val_max, "control1_droop_val_max", highest),
-           optional(&VscArgs::control2_val_min, "control2_val_min", least),
-           optional(&VscArgs::control2_val_max, "control2_val_max", most),
-           optional(&VscArgs::control2_val_droop, "control2_val_droop"),
-           optional(&VscArgs::control2_droop_val, "control2_droop_val"),
-           optional(&VscArgs::control2_droop_val_min, "control2_droop_val_min", lowest),
-           optional(&VscArgs::control2_droop_val_max, "control2_droop_val_max", highest),
-           optional(&VscArgs::min_ac_voltage, "min_ac_voltage"), optional(&VscArgs::ysvs, "ysvs"),
-           optional(&VscArgs::x, "x"), optional(&VscArgs::y, "y"), optional(&VscArgs::fault_control, "fault_control"),
-           optional(&VscArgs::cost, "cost"), optional(&VscArgs::design_rate, "design_rate"));
+  def_init(
+      cls, "Constructor for Vsc (Voltage-Source Converter).", OPTIONAL(nt), OPTIONAL(bus_from), OPTIONAL(bus_to),
+      OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(active), OPTIONAL(rate), OPTIONAL(kdp),
+      OPTIONAL(alpha1), OPTIONAL(alpha2), OPTIONAL(alpha3), OPTIONAL(mttf), OPTIONAL(mttr),
+      OPTIONAL(overload_cost, "Has no effect."), OPTIONAL(contingency_factor), OPTIONAL(protection_rating_factor),
+      OPTIONAL(contingency_enabled), OPTIONAL(monitor_loading), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status),
+      OPTIONAL(control1), OPTIONAL(control2), OPTIONAL(control1_val), OPTIONAL(control2_val), OPTIONAL(control1_dev),
+      OPTIONAL(control2_dev), OPTIONAL(bus_dc_n), OPTIONAL(control1_val_min, least), OPTIONAL(control1_val_max, most),
+      OPTIONAL(control1_val_droop), OPTIONAL(control1_droop_val), OPTIONAL(control1_droop_val_min, lowest),
+      OPTIONAL(control1_droop_val_max, highest), OPTIONAL(control2_val_min, least), OPTIONAL(control2_val_max, most),
+      OPTIONAL(control2_val_droop), OPTIONAL(control2_droop_val), OPTIONAL(control2_droop_val_min, lowest),
+      OPTIONAL(control2_droop_val_max, highest), OPTIONAL(min_ac_voltage), OPTIONAL(ysvs), OPTIONAL(x), OPTIONAL(y),
+      OPTIONAL(fault_control), OPTIONAL(cost), OPTIONAL(design_rate));
 }
 
 }  // namespace

@@ -75,6 +75,7 @@ void bind_pointer_device_parent() {
 }
 
 void bind_branch_parent() {
+  using Args = BranchArgs;
   auto cls = declared<BranchParent>();
   cls.def_readwrite("bus_from", &BranchParent::bus_from, "Bus at the from end. None: the branch is out of service.")
       .def_readwrite("bus_to", &BranchParent::bus_to, "Bus at the to end. None: the branch is out of service.")
@@ -111,22 +112,17 @@ void bind_branch_parent() {
       .def("has_bus_to", &BranchParent::has_bus_to, "Whether there is a bus at the to end.");
   def_fill(cls, "set_contingency_enabled_val", &BranchParent::contingency_enabled);
   def_fill(cls, "set_design_rate_val", &BranchParent::design_rate);
-  def_init(cls, "Constructor for BranchParent.", required(&BranchArgs::nt, "nt"), required(&BranchArgs::name, "name"),
-           required(&BranchArgs::idtag, "idtag"), required(&BranchArgs::code, "code"),
-           required(&BranchArgs::bus_from, "bus_from_default", "bus_from"),
-           required(&BranchArgs::bus_to, "bus_to_default", "bus_to"),
-           required(&BranchArgs::active, "active_default", "active"),
-           required(&BranchArgs::reducible, "reducible_default", "reducible"),
-           required(&BranchArgs::rate, "rate_default", "rate"),
-           required(&BranchArgs::contingency_factor, "contingency_factor"),
-           required(&BranchArgs::protection_rating_factor, "protection_rating_factor"),
-           required(&BranchArgs::monitor_loading, "monitor_loading"), required(&BranchArgs::mttf, "mttf"),
-           required(&BranchArgs::mttr, "mttr"), required(&BranchArgs::build_status, "build_status"),
-           required(&BranchArgs::capex, "capex"), required(&BranchArgs::opex, "opex"),
-           required(&BranchArgs::cost, "cost_default", "cost"), required(&BranchArgs::device_type, "device_type"));
+  def_init(cls, "Constructor for BranchParent.", REQUIRED(nt), REQUIRED(name), REQUIRED(idtag), REQUIRED(code),
+           required(&Args::bus_from, "bus_from_default", "bus_from"),
+           required(&Args::bus_to, "bus_to_default", "bus_to"), required(&Args::active, "active_default", "active"),
+           required(&Args::reducible, "reducible_default", "reducible"), required(&Args::rate, "rate_default", "rate"),
+           REQUIRED(contingency_factor), REQUIRED(protection_rating_factor), REQUIRED(monitor_loading), REQUIRED(mttf),
+           REQUIRED(mttr), REQUIRED(build_status), REQUIRED(capex), REQUIRED(opex),
+           required(&Args::cost, "cost_default", "cost"), REQUIRED(device_type));
 }
 
 void bind_controllable_branch_parent() {
+  using Args = ControllableBranchArgs;
   using Branch = ControllableBranchParent;
   auto cls = declared<Branch>();
   def_resistance(cls);
@@ -154,45 +150,22 @@ void bind_controllable_branch_parent() {
                      "Bus whose voltage the taps hold at `vset` in the mode `Vm`. None: the from bus.")
       .def_readwrite("tap_changer", &Branch::tap_changer,
                      "Positions of the tap changer (only stored): studies read `tap_module` and `tap_phase`.");
-  def_init(
-      cls, "Constructor for ControllableBranchParent.", required(&ControllableBranchArgs::nt, "nt"),
-      required(&ControllableBranchArgs::name, "name"), required(&ControllableBranchArgs::idtag, "idtag"),
-      required(&ControllableBranchArgs::code, "code"), required(&ControllableBranchArgs::bus_from, "bus_from"),
-      required(&ControllableBranchArgs::bus_to, "bus_to"), required(&ControllableBranchArgs::active, "active"),
-      required(&ControllableBranchArgs::reducible, "reducible"), required(&ControllableBranchArgs::rate, "rate"),
-      required(&ControllableBranchArgs::r, "r", "R"), required(&ControllableBranchArgs::x, "x", "X"),
-      required(&ControllableBranchArgs::g, "g", "G"), required(&ControllableBranchArgs::b, "b", "B"),
-      required(&ControllableBranchArgs::tap_module, "tap_module"),
-      required(&ControllableBranchArgs::tap_module_max, "tap_module_max"),
-      required(&ControllableBranchArgs::tap_module_min, "tap_module_min"),
-      required(&ControllableBranchArgs::tap_phase, "tap_phase"),
-      required(&ControllableBranchArgs::tap_phase_max, "tap_phase_max"),
-      required(&ControllableBranchArgs::tap_phase_min, "tap_phase_min"),
-      required(&ControllableBranchArgs::tolerance, "tolerance"), required(&ControllableBranchArgs::vset, "vset"),
-      required(&ControllableBranchArgs::Pset, "Pset"), required(&ControllableBranchArgs::Qset, "Qset"),
-      required(&ControllableBranchArgs::regulation_branch, "regulation_branch"),
-      required(&ControllableBranchArgs::regulation_bus, "regulation_bus"),
-      required(&ControllableBranchArgs::temp_base, "temp_base"),
-      required(&ControllableBranchArgs::temp_oper, "temp_oper"), required(&ControllableBranchArgs::alpha, "alpha"),
-      required(&ControllableBranchArgs::tap_module_control_mode, "tap_module_control_mode"),
-      required(&ControllableBranchArgs::tap_phase_control_mode, "tap_phase_control_mode"),
-      required(&ControllableBranchArgs::contingency_factor, "contingency_factor"),
-      required(&ControllableBranchArgs::protection_rating_factor, "protection_rating_factor"),
-      required(&ControllableBranchArgs::monitor_loading, "monitor_loading"),
-      required(&ControllableBranchArgs::r0, "r0", "R0"), required(&ControllableBranchArgs::x0, "x0", "X0"),
-      required(&ControllableBranchArgs::g0, "g0", "G0"), required(&ControllableBranchArgs::b0, "b0", "B0"),
-      required(&ControllableBranchArgs::r2, "r2", "R2"), required(&ControllableBranchArgs::x2, "x2", "X2"),
-      required(&ControllableBranchArgs::g2, "g2", "G2"), required(&ControllableBranchArgs::b2, "b2", "B2"),
-      required(&ControllableBranchArgs::cost, "Cost", "cost"), required(&ControllableBranchArgs::mttf, "mttf"),
-      required(&ControllableBranchArgs::mttr, "mttr"), required(&ControllableBranchArgs::capex, "capex"),
-      required(&ControllableBranchArgs::opex, "opex"), required(&ControllableBranchArgs::build_status, "build_status"),
-      required(&ControllableBranchArgs::device_type, "device_type"),
-      optional(&ControllableBranchArgs::tc_total_positions, "tc_total_positions", tap_changer_text::total_positions),
-      optional(&ControllableBranchArgs::tc_neutral_position, "tc_neutral_position", tap_changer_text::neutral_position),
-      optional(&ControllableBranchArgs::tc_normal_position, "tc_normal_position", tap_changer_text::normal_position),
-      optional(&ControllableBranchArgs::tc_dV, "tc_dV", tap_changer_text::dV),
-      optional(&ControllableBranchArgs::tc_asymmetry_angle, "tc_asymmetry_angle", tap_changer_text::asymmetry_angle),
-      optional(&ControllableBranchArgs::tc_type, "tc_type", tap_changer_text::tc_type));
+  def_init(cls, "Constructor for ControllableBranchParent.", REQUIRED(nt), REQUIRED(name), REQUIRED(idtag),
+           REQUIRED(code), REQUIRED(bus_from), REQUIRED(bus_to), REQUIRED(active), REQUIRED(reducible), REQUIRED(rate),
+           REQUIRED(r, "R"), REQUIRED(x, "X"), REQUIRED(g, "G"), REQUIRED(b, "B"), REQUIRED(tap_module),
+           REQUIRED(tap_module_max), REQUIRED(tap_module_min), REQUIRED(tap_phase), REQUIRED(tap_phase_max),
+           REQUIRED(tap_phase_min), REQUIRED(tolerance), REQUIRED(vset), REQUIRED(Pset), REQUIRED(Qset),
+           REQUIRED(regulation_branch), REQUIRED(regulation_bus), REQUIRED(temp_base), REQUIRED(temp_oper),
+           REQUIRED(alpha), REQUIRED(tap_module_control_mode), REQUIRED(tap_phase_control_mode),
+           REQUIRED(contingency_factor), REQUIRED(protection_rating_factor), REQUIRED(monitor_loading),
+           REQUIRED(r0, "R0"), REQUIRED(x0, "X0"), REQUIRED(g0, "G0"), REQUIRED(b0, "B0"), REQUIRED(r2, "R2"),
+           REQUIRED(x2, "X2"), REQUIRED(g2, "G2"), REQUIRED(b2, "B2"), required(&Args::cost, "Cost", "cost"),
+           REQUIRED(mttf), REQUIRED(mttr), REQUIRED(capex), REQUIRED(opex), REQUIRED(build_status),
+           REQUIRED(device_type), OPTIONAL(tc_total_positions, tap_changer_text::total_positions),
+           OPTIONAL(tc_neutral_position, tap_changer_text::neutral_position),
+           OPTIONAL(tc_normal_position, tap_changer_text::normal_position), OPTIONAL(tc_dV, tap_changer_text::dV),
+           OPTIONAL(tc_asymmetry_angle, tap_changer_text::asymmetry_angle),
+           OPTIONAL(tc_type, tap_changer_text::tc_type));
 }
 
 }  // namespace

@@ -119,6 +119,7 @@ void def_machine(DeviceClass<Generator>& cls) {
 }
 
 void bind_generator() {
+  using Args = GeneratorArgs;
   auto cls = declared<Generator>();
   def_series(cls, "P", &Generator::P,
              "Active power that the unit feeds in (MW). Optimal power flows choose another one where "
@@ -139,39 +140,24 @@ void bind_generator() {
       .def_readwrite("emissions", &Generator::emissions, "Gases that the unit emits, and how much of each per MWh.")
       .def_readwrite("fuels", &Generator::fuels, "Fuels that the unit burns, and how much of each per MWh.");
   def_init(
-      cls, "Constructor for Generator.", required(&GeneratorArgs::nt, "nt"), optional(&GeneratorArgs::bus, "bus"),
-      optional(&GeneratorArgs::name, "name"), optional(&GeneratorArgs::idtag, "idtag"),
-      optional(&GeneratorArgs::code, "code"), optional(&GeneratorArgs::P, "P"), optional(&GeneratorArgs::Q, "Q"),
-      optional(&GeneratorArgs::vset, "vset", "Vset"), optional(&GeneratorArgs::is_controlled, "is_controlled"),
-      optional(&GeneratorArgs::Qmin, "Qmin", "qmin_set"), optional(&GeneratorArgs::Qmax, "Qmax", "qmax_set"),
-      optional(&GeneratorArgs::Snom, "Snom"), optional(&GeneratorArgs::active, "active"),
-      optional(&GeneratorArgs::Pmin, "Pmin"), optional(&GeneratorArgs::Pmax, "Pmax"),
-      optional(&GeneratorArgs::Cost, "Cost", "cost"), optional(&GeneratorArgs::Cost2, "Cost2"),
-      optional(&GeneratorArgs::Cost0, "Cost0"), optional(&GeneratorArgs::Sbase, "Sbase"),
-      optional(&GeneratorArgs::enabled_dispatch, "enabled_dispatch"), optional(&GeneratorArgs::mttf, "mttf"),
-      optional(&GeneratorArgs::mttr, "mttr"),
-      optional(&GeneratorArgs::q_points, "q_points",
+      cls, "Constructor for Generator.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+      OPTIONAL(P), OPTIONAL(Q), OPTIONAL(vset, "Vset"), OPTIONAL(is_controlled), OPTIONAL(Qmin, "qmin_set"),
+      OPTIONAL(Qmax, "qmax_set"), OPTIONAL(Snom), OPTIONAL(active), OPTIONAL(Pmin), OPTIONAL(Pmax),
+      OPTIONAL(Cost, "cost"), OPTIONAL(Cost2), OPTIONAL(Cost0), OPTIONAL(Sbase), OPTIONAL(enabled_dispatch),
+      OPTIONAL(mttf), OPTIONAL(mttr),
+      OPTIONAL(q_points,
                "Points of `q_curve`: P (MW), Qmin and Qmax (MVAr) of each. Empty: `Qmin` and `Qmax` within `Snom`."),
-      optional(&GeneratorArgs::use_reactive_power_curve, "use_reactive_power_curve"),
-      optional(&GeneratorArgs::r1, "r1", "R1"), optional(&GeneratorArgs::x1, "x1", "X1"),
-      optional(&GeneratorArgs::r0, "r0", "R0"), optional(&GeneratorArgs::x0, "x0", "X0"),
-      optional(&GeneratorArgs::r2, "r2", "R2"), optional(&GeneratorArgs::x2, "x2", "X2"),
-      optional(&GeneratorArgs::capex, "capex"), optional(&GeneratorArgs::opex, "opex"),
-      optional(&GeneratorArgs::srap_enabled, "srap_enabled"), optional(&GeneratorArgs::build_status, "build_status"),
-      optional(&GeneratorArgs::must_run, "must_run"), optional(&GeneratorArgs::startup_cost, "startup_cost"),
-      optional(&GeneratorArgs::shutdown_cost, "shutdown_cost"), optional(&GeneratorArgs::min_time_up, "min_time_up"),
-      optional(&GeneratorArgs::min_time_down, "min_time_down"), optional(&GeneratorArgs::ramp_up, "ramp_up"),
-      optional(&GeneratorArgs::ramp_down, "ramp_down"), optional(&GeneratorArgs::control_mode, "control_mode"),
-      optional(&GeneratorArgs::k_droop, "k_droop"), optional(&GeneratorArgs::dead_band, "dead_band"),
-      optional(&GeneratorArgs::power_factor, "power_factor"), optional(&GeneratorArgs::rs, "rs"),
-      optional(&GeneratorArgs::xs, "xs"), optional(&GeneratorArgs::xm, "xm"), optional(&GeneratorArgs::rr, "rr"),
-      optional(&GeneratorArgs::xr, "xr"), optional(&GeneratorArgs::freq, "freq"),
-      optional(&GeneratorArgs::market_unit, "market_unit"),
-      optional(&GeneratorArgs::market_unit_share, "market_unit_share"), optional(&GeneratorArgs::tpe, "tpe"),
-      optional(&GeneratorArgs::is_static_generator, "is_static_generator"));
+      OPTIONAL(use_reactive_power_curve), OPTIONAL(r1, "R1"), OPTIONAL(x1, "X1"), OPTIONAL(r0, "R0"),
+      OPTIONAL(x0, "X0"), OPTIONAL(r2, "R2"), OPTIONAL(x2, "X2"), OPTIONAL(capex), OPTIONAL(opex),
+      OPTIONAL(srap_enabled), OPTIONAL(build_status), OPTIONAL(must_run), OPTIONAL(startup_cost),
+      OPTIONAL(shutdown_cost), OPTIONAL(min_time_up), OPTIONAL(min_time_down), OPTIONAL(ramp_up), OPTIONAL(ramp_down),
+      OPTIONAL(control_mode), OPTIONAL(k_droop), OPTIONAL(dead_band), OPTIONAL(power_factor), OPTIONAL(rs),
+      OPTIONAL(xs), OPTIONAL(xm), OPTIONAL(rr), OPTIONAL(xr), OPTIONAL(freq), OPTIONAL(market_unit),
+      OPTIONAL(market_unit_share), OPTIONAL(tpe), OPTIONAL(is_static_generator));
 }
 
 void bind_battery() {
+  using Args = BatteryArgs;
   auto cls = declared<Battery>();
   cls.def_readwrite("device_type", &Battery::device_type, "Kind of the device.")
       .def_readwrite("charge_efficiency", &Battery::charge_efficiency,
@@ -196,27 +182,15 @@ void bind_battery() {
       .def_readwrite("min_energy", &Battery::min_energy, "Lowest energy (MWh, only stored): studies read `min_soc`.")
       .def_readwrite("energy", &Battery::energy, "Stored energy (MWh, only stored): studies read `soc_0`.")
       .def_property_readonly("avg_efficiency", &Battery::avg_efficiency, "Mean of the two efficiencies (0-1).");
-  def_init(cls, "Constructor for Battery.", required(&BatteryArgs::nt, "nt"), optional(&BatteryArgs::bus, "bus"),
-           optional(&BatteryArgs::name, "name"), optional(&BatteryArgs::idtag, "idtag"),
-           optional(&BatteryArgs::code, "code"), optional(&BatteryArgs::P, "P"),
-           optional(&BatteryArgs::power_factor, "power_factor"), optional(&BatteryArgs::vset, "vset", "Vset"),
-           optional(&BatteryArgs::is_controlled, "is_controlled"), optional(&BatteryArgs::Qmin, "Qmin", "qmin_set"),
-           optional(&BatteryArgs::Qmax, "Qmax", "qmax_set"), optional(&BatteryArgs::Snom, "Snom"),
-           optional(&BatteryArgs::Enom, "Enom"), optional(&BatteryArgs::Pmin, "Pmin"),
-           optional(&BatteryArgs::Pmax, "Pmax"), optional(&BatteryArgs::Cost, "Cost", "cost"),
-           optional(&BatteryArgs::active, "active"), optional(&BatteryArgs::Sbase, "Sbase"),
-           optional(&BatteryArgs::enabled_dispatch, "enabled_dispatch"), optional(&BatteryArgs::mttf, "mttf"),
-           optional(&BatteryArgs::mttr, "mttr"), optional(&BatteryArgs::charge_efficiency, "charge_efficiency"),
-           optional(&BatteryArgs::discharge_efficiency, "discharge_efficiency"),
-           optional(&BatteryArgs::max_soc, "max_soc"), optional(&BatteryArgs::min_soc, "min_soc"),
-           optional(&BatteryArgs::soc, "soc"), optional(&BatteryArgs::charge_per_cycle, "charge_per_cycle"),
-           optional(&BatteryArgs::discharge_per_cycle, "discharge_per_cycle"), optional(&BatteryArgs::r1, "r1", "R1"),
-           optional(&BatteryArgs::x1, "x1", "X1"), optional(&BatteryArgs::r0, "r0", "R0"),
-           optional(&BatteryArgs::x0, "x0", "X0"), optional(&BatteryArgs::r2, "r2", "R2"),
-           optional(&BatteryArgs::x2, "x2", "X2"), optional(&BatteryArgs::capex, "capex"),
-           optional(&BatteryArgs::opex, "opex"), optional(&BatteryArgs::srap_enabled, "srap_enabled"),
-           optional(&BatteryArgs::build_status, "build_status"), optional(&BatteryArgs::Q, "Q"),
-           optional(&BatteryArgs::control_mode, "control_mode"));
+  def_init(cls, "Constructor for Battery.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag),
+           OPTIONAL(code), OPTIONAL(P), OPTIONAL(power_factor), OPTIONAL(vset, "Vset"), OPTIONAL(is_controlled),
+           OPTIONAL(Qmin, "qmin_set"), OPTIONAL(Qmax, "qmax_set"), OPTIONAL(Snom), OPTIONAL(Enom), OPTIONAL(Pmin),
+           OPTIONAL(Pmax), OPTIONAL(Cost, "cost"), OPTIONAL(active), OPTIONAL(Sbase), OPTIONAL(enabled_dispatch),
+           OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(charge_efficiency), OPTIONAL(discharge_efficiency),
+           OPTIONAL(max_soc), OPTIONAL(min_soc), OPTIONAL(soc), OPTIONAL(charge_per_cycle),
+           OPTIONAL(discharge_per_cycle), OPTIONAL(r1, "R1"), OPTIONAL(x1, "X1"), OPTIONAL(r0, "R0"),
+           OPTIONAL(x0, "X0"), OPTIONAL(r2, "R2"), OPTIONAL(x2, "X2"), OPTIONAL(capex), OPTIONAL(opex),
+           OPTIONAL(srap_enabled), OPTIONAL(build_status), OPTIONAL(Q), OPTIONAL(control_mode));
 }
 
 }  // namespace

@@ -72,6 +72,7 @@ void bind_categorised_group(const std::string& name) {
 }
 
 void bind_contingencies() {
+  using Args = ContingencyArgs;
   auto group = declared<ContingencyGroup>();
   group.def_readwrite("category", &ContingencyGroup::category, category_text)
       .def_readwrite("active", &ContingencyGroup::active, "Whether studies look at this outage.")
@@ -90,14 +91,12 @@ void bind_contingencies() {
                      "Events that happen together with this one. None: no study looks at it.")
       .def_readwrite("device_idtag", &Contingency::device_idtag, "`get_idtag()` of the device that it happens to.")
       .def_readwrite("tpe", &Contingency::tpe, "Kind of the device (only stored).");
-  def_init(cls, "Constructor for Contingency.", optional(&ContingencyArgs::idtag, "idtag"),
-           optional(&ContingencyArgs::device_idtag, "device_idtag"), optional(&ContingencyArgs::name, "name"),
-           optional(&ContingencyArgs::code, "code"), optional(&ContingencyArgs::prop, "prop"),
-           optional(&ContingencyArgs::value, "value"), optional(&ContingencyArgs::group, "group"),
-           optional(&ContingencyArgs::tpe, "tpe"));
+  def_init(cls, "Constructor for Contingency.", OPTIONAL(idtag), OPTIONAL(device_idtag), OPTIONAL(name), OPTIONAL(code),
+           OPTIONAL(prop), OPTIONAL(value), OPTIONAL(group), OPTIONAL(tpe));
 }
 
 void bind_remedial_actions() {
+  using Args = RemedialActionArgs;
   bind_categorised_group<RemedialActionGroup>("RemedialActionGroup");
 
   auto cls = declared<RemedialAction>();
@@ -107,13 +106,12 @@ void bind_remedial_actions() {
                      "cent of its power that remain.")
       .def_readwrite("group", &RemedialAction::group, "Changes that are made together with this one, or None.")
       .def_readwrite("device_idtag", &RemedialAction::device_idtag, "`get_idtag()` of the device that it changes.");
-  def_init(cls, "Constructor for RemedialAction.", optional(&RemedialActionArgs::idtag, "idtag"),
-           optional(&RemedialActionArgs::device_idtag, "device_idtag"), optional(&RemedialActionArgs::name, "name"),
-           optional(&RemedialActionArgs::code, "code"), optional(&RemedialActionArgs::prop, "prop"),
-           optional(&RemedialActionArgs::value, "value"), optional(&RemedialActionArgs::group, "group"));
+  def_init(cls, "Constructor for RemedialAction.", OPTIONAL(idtag), OPTIONAL(device_idtag), OPTIONAL(name),
+           OPTIONAL(code), OPTIONAL(prop), OPTIONAL(value), OPTIONAL(group));
 }
 
 void bind_investments() {
+  using Args = InvestmentArgs;
   bind_categorised_group<InvestmentGroup>("InvestmentGroup");
 
   auto cls = declared<Investment>();
@@ -125,11 +123,8 @@ void bind_investments() {
                      "Whether the investment puts the device into service, or takes it out.")
       .def_readwrite("group", &Investment::group,
                      "Investments that are made together with this one. None: no study looks at it.");
-  def_init(cls, "Constructor for Investment.", optional(&InvestmentArgs::idtag, "idtag"),
-           optional(&InvestmentArgs::device_idtag, "device_idtag"), optional(&InvestmentArgs::name, "name"),
-           optional(&InvestmentArgs::code, "code"), optional(&InvestmentArgs::CAPEX, "CAPEX"),
-           optional(&InvestmentArgs::OPEX, "OPEX"), optional(&InvestmentArgs::status, "status"),
-           optional(&InvestmentArgs::group, "group"));
+  def_init(cls, "Constructor for Investment.", OPTIONAL(idtag), OPTIONAL(device_idtag), OPTIONAL(name), OPTIONAL(code),
+           OPTIONAL(CAPEX), OPTIONAL(OPEX), OPTIONAL(status), OPTIONAL(group));
 }
 
 /// Binds a company, which diagrams show in a colour of its own.

@@ -23,40 +23,36 @@ static auto python_argument(const Argument<Options, Nsga3Options, false>& argume
 namespace {
 
 void bind_optimiser_options(py::module_& m) {
-  using O = Nsga3Options;
-  auto cls = device_class<O>(m, "Nsga3Options", "Settings of the genetic algorithm NSGA-III.");
+  using Args = Nsga3Options;
+  auto cls = device_class<Args>(m, "Nsga3Options", "Settings of the genetic algorithm NSGA-III.");
   def_settings(
       cls, "Constructor for Nsga3Options.",
-      optional(&O::population_size, "population_size",
-               "Combinations that live at a time; 0: one for each investment group, but at least 4."),
-      optional(&O::n_offsprings, "n_offsprings", "Children of a generation; 0: as many as the population has."),
-      optional(&O::normalization_epsilon, "normalization_epsilon",
-               "A range of an objective up to this counts as none."),
-      optional(&O::crossover_probability, "crossover_probability",
-               "Probability that children mix their parents (0-1)."),
-      optional(&O::crossover_eta, "crossover_eta", "The higher, the more children resemble their parents."),
-      optional(&O::mutation_probability, "mutation_probability",
+      OPTIONAL(population_size, "Combinations that live at a time; 0: one for each investment group, but at least 4."),
+      OPTIONAL(n_offsprings, "Children of a generation; 0: as many as the population has."),
+      OPTIONAL(normalization_epsilon, "A range of an objective up to this counts as none."),
+      OPTIONAL(crossover_probability, "Probability that children mix their parents (0-1)."),
+      OPTIONAL(crossover_eta, "The higher, the more children resemble their parents."),
+      OPTIONAL(mutation_probability,
                "Probability that a group changes in a child (0-1); 0: one group a child on average."),
-      optional(&O::mutation_eta, "mutation_eta", "The higher, the smaller the changes."),
-      optional(&O::verbose, "verbose", "Without effect: that of the evaluation counts."),
-      optional(&O::seed, "seed", "Without effect: that of the evaluation counts."));
+      OPTIONAL(mutation_eta, "The higher, the smaller the changes."),
+      OPTIONAL(verbose, "Without effect: that of the evaluation counts."),
+      OPTIONAL(seed, "Without effect: that of the evaluation counts."));
 }
 
 void bind_investment_options(py::module_& m) {
-  using O = Options;
-  auto cls = device_class<O>(m, "InvestmentsEvaluationOptions", "Settings of an evaluation of investments.");
+  using Args = Options;
+  auto cls = device_class<Args>(m, "InvestmentsEvaluationOptions", "Settings of an evaluation of investments.");
   def_settings(cls, "Constructor for InvestmentsEvaluationOptions.",
-               optional(&O::max_eval, "max_eval", "Combinations that are drawn at random, or that NSGA-III tries."),
-               optional(&O::solver, "solver", "Which combinations are looked at."),
-               optional(&O::objective_type, "objective_type",
-                        "The study that scores a combination, at the first time step or at all."),
-               optional(&O::pf_options, "pf_options", "Settings of the power flows."),
-               optional(&O::opf_options, "opf_options", "Settings of the optimal power flows, which are linear."),
-               optional(&O::nsga3_options, "nsga3_options", "Settings of the genetic algorithm."),
-               optional(&O::time_indices, "time_indices", "Time steps to study; an empty list means all."),
-               optional(&O::n_threads, "n_threads", "Worker threads; below 1: as many as the machine has."),
-               optional(&O::verbose, "verbose", "2 and more: print a line for each generation."),
-               optional(&O::seed, "seed", "The same seed gives the same results, on any number of threads."));
+               OPTIONAL(max_eval, "Combinations that are drawn at random, or that NSGA-III tries."),
+               OPTIONAL(solver, "Which combinations are looked at."),
+               OPTIONAL(objective_type, "The study that scores a combination, at the first time step or at all."),
+               OPTIONAL(pf_options, "Settings of the power flows."),
+               OPTIONAL(opf_options, "Settings of the optimal power flows, which are linear."),
+               OPTIONAL(nsga3_options, "Settings of the genetic algorithm."),
+               OPTIONAL(time_indices, "Time steps to study; an empty list means all."),
+               OPTIONAL(n_threads, "Worker threads; below 1: as many as the machine has."),
+               OPTIONAL(verbose, "2 and more: print a line for each generation."),
+               OPTIONAL(seed, "The same seed gives the same results, on any number of threads."));
 }
 
 void bind_results_class(py::module_& m) {

@@ -24,14 +24,12 @@ constexpr ArgumentText as_setpoint_text{
     "In grids with converters: links with angle droop keep their power. Otherwise they take their part of every flow."};
 
 void bind_linear_options(py::module_& m) {
-  using O = LinearAnalysisOptions;
-  auto cls = device_class<O>(m, "LinearAnalysisOptions",
-                             "Settings of linear sensitivities. Contingency studies read `distribute_slack` alone.");
-  def_settings(cls, "Settings of linear sensitivities.",
-               optional(&O::distribute_slack, "distribute_slack", distributed_slack_text.text),
-               optional(&O::correct_values, "correct_values", "Only stored."),
-               optional(&O::ptdf_threshold, "ptdf_threshold", "Only stored."),
-               optional(&O::lodf_threshold, "lodf_threshold", "Only stored."));
+  using Args = LinearAnalysisOptions;
+  auto cls = device_class<Args>(m, "LinearAnalysisOptions",
+                                "Settings of linear sensitivities. Contingency studies read `distribute_slack` alone.");
+  def_settings(cls, "Settings of linear sensitivities.", OPTIONAL(distribute_slack, distributed_slack_text.text),
+               OPTIONAL(correct_values, "Only stored."), OPTIONAL(ptdf_threshold, "Only stored."),
+               OPTIONAL(lodf_threshold, "Only stored."));
 }
 
 void bind_multi_contingency(py::module_& m) {

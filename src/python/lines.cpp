@@ -51,6 +51,7 @@ void bind_line_locations() {
 }
 
 void bind_line() {
+  using Args = LineArgs;
   auto cls = declared<Line>();
   def_resistance(cls);
   def_impedances(cls);
@@ -68,30 +69,20 @@ void bind_line() {
       .def_readwrite("possible_sequence_line_types", &Line::possible_sequence_line_types,
                      "Types by sequence values that it may become (only stored).")
       .def_readwrite("circuit_idx", &Line::circuit_idx, "Number of the circuit on its towers (only stored).");
-  def_init(
-      cls, "Constructor for Line.", required(&LineArgs::nt, "nt"), optional(&LineArgs::name, "name"),
-      optional(&LineArgs::idtag, "idtag"), optional(&LineArgs::code, "code"), optional(&LineArgs::bus_from, "bus_from"),
-      optional(&LineArgs::bus_to, "bus_to"), optional(&LineArgs::r, "r", "R"), optional(&LineArgs::x, "x", "X"),
-      optional(&LineArgs::b, "b", "B"), optional(&LineArgs::rate, "rate"), optional(&LineArgs::active, "active"),
-      optional(&LineArgs::tolerance, "tolerance"), optional(&LineArgs::cost, "cost"), optional(&LineArgs::mttf, "mttf"),
-      optional(&LineArgs::mttr, "mttr"), optional(&LineArgs::r_fault, "r_fault"),
-      optional(&LineArgs::x_fault, "x_fault"), optional(&LineArgs::fault_pos, "fault_pos"),
-      optional(&LineArgs::length, "length"), optional(&LineArgs::temp_base, "temp_base"),
-      optional(&LineArgs::temp_oper, "temp_oper"), optional(&LineArgs::alpha, "alpha"),
-      optional(&LineArgs::overhead_template, "overhead_template"),
-      optional(&LineArgs::underground_template, "underground_template"),
-      optional(&LineArgs::sequence_template, "sequence_template"),
-      optional(&LineArgs::contingency_factor, "contingency_factor"),
-      optional(&LineArgs::protection_rating_factor, "protection_rating_factor"),
-      optional(&LineArgs::monitor_loading, "monitor_loading"), optional(&LineArgs::r0, "r0", "R0"),
-      optional(&LineArgs::x0, "x0", "X0"), optional(&LineArgs::b0, "b0", "B0"), optional(&LineArgs::r2, "r2", "R2"),
-      optional(&LineArgs::x2, "x2", "X2"), optional(&LineArgs::b2, "b2", "B2"), optional(&LineArgs::capex, "capex"),
-      optional(&LineArgs::opex, "opex"), optional(&LineArgs::build_status, "build_status"),
-      optional(&LineArgs::template_, "template"), optional(&LineArgs::circuit_idx, "circuit_idx"),
-      optional(&LineArgs::design_rate, "design_rate"), optional(&LineArgs::contingency_enabled, "contingency_enabled"));
+  def_init(cls, "Constructor for Line.", REQUIRED(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(r, "R"), OPTIONAL(x, "X"), OPTIONAL(b, "B"), OPTIONAL(rate),
+           OPTIONAL(active), OPTIONAL(tolerance), OPTIONAL(cost), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(r_fault),
+           OPTIONAL(x_fault), OPTIONAL(fault_pos), OPTIONAL(length), OPTIONAL(temp_base), OPTIONAL(temp_oper),
+           OPTIONAL(alpha), OPTIONAL(overhead_template), OPTIONAL(underground_template), OPTIONAL(sequence_template),
+           OPTIONAL(contingency_factor), OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading),
+           OPTIONAL(r0, "R0"), OPTIONAL(x0, "X0"), OPTIONAL(b0, "B0"), OPTIONAL(r2, "R2"), OPTIONAL(x2, "X2"),
+           OPTIONAL(b2, "B2"), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status),
+           optional(&Args::template_, "template"), OPTIONAL(circuit_idx), OPTIONAL(design_rate),
+           OPTIONAL(contingency_enabled));
 }
 
 void bind_series_reactance() {
+  using Args = SeriesReactanceArgs;
   auto cls = declared<SeriesReactance>();
   def_resistance(cls);
   def_impedances(cls);
@@ -99,27 +90,16 @@ void bind_series_reactance() {
   cls.def("get_r_corrected", &SeriesReactance::get_r_corrected, py::arg("t_idx"),
           "Get the resistance at the operating temperature of a step (pu).");
   def_fill(cls, "set_temp_oper_val", &SeriesReactance::temp_oper);
-  def_init(cls, "Constructor for SeriesReactance.", required(&SeriesReactanceArgs::nt, "nt"),
-           optional(&SeriesReactanceArgs::name, "name"), optional(&SeriesReactanceArgs::idtag, "idtag"),
-           optional(&SeriesReactanceArgs::code, "code"), optional(&SeriesReactanceArgs::bus_from, "bus_from"),
-           optional(&SeriesReactanceArgs::bus_to, "bus_to"), optional(&SeriesReactanceArgs::r, "r", "R"),
-           optional(&SeriesReactanceArgs::x, "x", "X"), optional(&SeriesReactanceArgs::rate, "rate"),
-           optional(&SeriesReactanceArgs::active, "active"), optional(&SeriesReactanceArgs::tolerance, "tolerance"),
-           optional(&SeriesReactanceArgs::cost, "cost"), optional(&SeriesReactanceArgs::mttf, "mttf"),
-           optional(&SeriesReactanceArgs::mttr, "mttr"), optional(&SeriesReactanceArgs::r_fault, "r_fault"),
-           optional(&SeriesReactanceArgs::x_fault, "x_fault"), optional(&SeriesReactanceArgs::fault_pos, "fault_pos"),
-           optional(&SeriesReactanceArgs::temp_base, "temp_base"),
-           optional(&SeriesReactanceArgs::temp_oper, "temp_oper"), optional(&SeriesReactanceArgs::alpha, "alpha"),
-           optional(&SeriesReactanceArgs::contingency_factor, "contingency_factor"),
-           optional(&SeriesReactanceArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&SeriesReactanceArgs::monitor_loading, "monitor_loading"),
-           optional(&SeriesReactanceArgs::r0, "r0", "R0"), optional(&SeriesReactanceArgs::x0, "x0", "X0"),
-           optional(&SeriesReactanceArgs::r2, "r2", "R2"), optional(&SeriesReactanceArgs::x2, "x2", "X2"),
-           optional(&SeriesReactanceArgs::capex, "capex"), optional(&SeriesReactanceArgs::opex, "opex"),
-           optional(&SeriesReactanceArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for SeriesReactance.", REQUIRED(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(r, "R"), OPTIONAL(x, "X"), OPTIONAL(rate), OPTIONAL(active),
+           OPTIONAL(tolerance), OPTIONAL(cost), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(r_fault), OPTIONAL(x_fault),
+           OPTIONAL(fault_pos), OPTIONAL(temp_base), OPTIONAL(temp_oper), OPTIONAL(alpha), OPTIONAL(contingency_factor),
+           OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading), OPTIONAL(r0, "R0"), OPTIONAL(x0, "X0"),
+           OPTIONAL(r2, "R2"), OPTIONAL(x2, "X2"), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status));
 }
 
 void bind_switch() {
+  using Args = SwitchArgs;
   auto cls = declared<Switch>();
   cls.def_readwrite("active", &Switch::active, "Whether the switch is closed. Results show no flow through it.")
       .def_property("rate", py::overload_cast<>(&Switch::rate), &Switch::set_rate, "Rating (MVA, only stored).")
@@ -129,14 +109,10 @@ void bind_switch() {
       .def_readwrite("normal_open", &Switch::normal_open,
                      "Whether the switch is open in normal operation (only stored): `active` closes it.")
       .def_readwrite("rated_current", &Switch::rated_current, "Rated current (pu, only stored).");
-  def_init(cls, "Constructor for Switch.", required(&SwitchArgs::nt, "nt"), optional(&SwitchArgs::bus_from, "bus_from"),
-           optional(&SwitchArgs::bus_to, "bus_to"), optional(&SwitchArgs::name, "name"),
-           optional(&SwitchArgs::idtag, "idtag"), optional(&SwitchArgs::code, "code"),
-           optional(&SwitchArgs::r, "r", "R"), optional(&SwitchArgs::x, "x", "X"), optional(&SwitchArgs::rate, "rate"),
-           optional(&SwitchArgs::active, "active"), optional(&SwitchArgs::contingency_factor, "contingency_factor"),
-           optional(&SwitchArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&SwitchArgs::retained, "retained"), optional(&SwitchArgs::normal_open, "normal_open"),
-           optional(&SwitchArgs::rated_current, "rated_current"));
+  def_init(cls, "Constructor for Switch.", REQUIRED(nt), OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(name),
+           OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(r, "R"), OPTIONAL(x, "X"), OPTIONAL(rate), OPTIONAL(active),
+           OPTIONAL(contingency_factor), OPTIONAL(protection_rating_factor), OPTIONAL(retained), OPTIONAL(normal_open),
+           OPTIONAL(rated_current));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace zelk {
 namespace {
 
 void bind_load() {
+  using Args = LoadArgs;
   auto cls = declared<Load>();
   cls.def_readwrite("cost", &Load::cost,
                     "What a MWh costs that the load doesn't get. `optimal_power_flow` sheds it where power is dearer.");
@@ -36,37 +37,26 @@ void bind_load() {
   cls.def_readwrite("conn", &Load::conn, text_of_property(py::type::of<ShuntParent>(), "conn").c_str())
       .def_readwrite("n_customers", &Load::n_customers, "Number of customers behind the load (only stored).")
       .def_readwrite("contracted_power", &Load::contracted_power, "Power that the customers may draw (only stored).");
-  def_init(
-      cls, "Constructor for Load.", required(&LoadArgs::nt, "nt"), optional(&LoadArgs::bus, "bus"),
-      optional(&LoadArgs::name, "name"), optional(&LoadArgs::idtag, "idtag"), optional(&LoadArgs::code, "code"),
-      optional(&LoadArgs::G, "G"), optional(&LoadArgs::B, "B"), optional(&LoadArgs::Ir, "Ir"),
-      optional(&LoadArgs::Ii, "Ii"), optional(&LoadArgs::P, "P"), optional(&LoadArgs::Q, "Q"),
-      optional(&LoadArgs::Cost, "Cost", "cost"), optional(&LoadArgs::active, "active"),
-      optional(&LoadArgs::mttf, "mttf"), optional(&LoadArgs::mttr, "mttr"), optional(&LoadArgs::capex, "capex"),
-      optional(&LoadArgs::opex, "opex"), optional(&LoadArgs::build_status, "build_status"),
-      optional(&LoadArgs::p1, "p1", "P1"), optional(&LoadArgs::p2, "p2", "P2"), optional(&LoadArgs::p3, "p3", "P3"),
-      optional(&LoadArgs::q1, "q1", "Q1"), optional(&LoadArgs::q2, "q2", "Q2"), optional(&LoadArgs::q3, "q3", "Q3"),
-      optional(&LoadArgs::ir1, "ir1", "Ir1"), optional(&LoadArgs::ir2, "ir2", "Ir2"),
-      optional(&LoadArgs::ir3, "ir3", "Ir3"), optional(&LoadArgs::ii1, "ii1", "Ii1"),
-      optional(&LoadArgs::ii2, "ii2", "Ii2"), optional(&LoadArgs::ii3, "ii3", "Ii3"),
-      optional(&LoadArgs::g1, "g1", "G1"), optional(&LoadArgs::g2, "g2", "G2"), optional(&LoadArgs::g3, "g3", "G3"),
-      optional(&LoadArgs::b1, "b1", "B1"), optional(&LoadArgs::b2, "b2", "B2"), optional(&LoadArgs::b3, "b3", "B3"),
-      optional(&LoadArgs::n_customers, "n_customers"), optional(&LoadArgs::contracted_power, "contracted_power"));
+  def_init(cls, "Constructor for Load.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(G), OPTIONAL(B), OPTIONAL(Ir), OPTIONAL(Ii), OPTIONAL(P), OPTIONAL(Q), OPTIONAL(Cost, "cost"),
+           OPTIONAL(active), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status),
+           OPTIONAL(p1, "P1"), OPTIONAL(p2, "P2"), OPTIONAL(p3, "P3"), OPTIONAL(q1, "Q1"), OPTIONAL(q2, "Q2"),
+           OPTIONAL(q3, "Q3"), OPTIONAL(ir1, "Ir1"), OPTIONAL(ir2, "Ir2"), OPTIONAL(ir3, "Ir3"), OPTIONAL(ii1, "Ii1"),
+           OPTIONAL(ii2, "Ii2"), OPTIONAL(ii3, "Ii3"), OPTIONAL(g1, "G1"), OPTIONAL(g2, "G2"), OPTIONAL(g3, "G3"),
+           OPTIONAL(b1, "B1"), OPTIONAL(b2, "B2"), OPTIONAL(b3, "B3"), OPTIONAL(n_customers),
+           OPTIONAL(contracted_power));
 }
 
 void bind_static_generator() {
+  using Args = StaticGeneratorArgs;
   auto cls = declared<StaticGenerator>();
-  def_init(cls, "Constructor for StaticGenerator.", required(&StaticGeneratorArgs::nt, "nt"),
-           optional(&StaticGeneratorArgs::bus, "bus"), optional(&StaticGeneratorArgs::name, "name"),
-           optional(&StaticGeneratorArgs::idtag, "idtag"), optional(&StaticGeneratorArgs::code, "code"),
-           optional(&StaticGeneratorArgs::P, "P"), optional(&StaticGeneratorArgs::Q, "Q"),
-           optional(&StaticGeneratorArgs::Cost, "Cost", "cost"), optional(&StaticGeneratorArgs::active, "active"),
-           optional(&StaticGeneratorArgs::mttf, "mttf"), optional(&StaticGeneratorArgs::mttr, "mttr"),
-           optional(&StaticGeneratorArgs::capex, "capex"), optional(&StaticGeneratorArgs::opex, "opex"),
-           optional(&StaticGeneratorArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for StaticGenerator.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag),
+           OPTIONAL(code), OPTIONAL(P), OPTIONAL(Q), OPTIONAL(Cost, "cost"), OPTIONAL(active), OPTIONAL(mttf),
+           OPTIONAL(mttr), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status));
 }
 
 void bind_external_grid() {
+  using Args = ExternalGridArgs;
   auto cls = declared<ExternalGrid>();
   cls.def_readwrite("mode", &ExternalGrid::mode,
                     "*PQ*, the default, feeds in `P` and `Q`; *PV* holds the voltage `Vm` in place of `Q`; *VD* makes "
@@ -78,33 +68,23 @@ void bind_external_grid() {
       .def_readwrite("Va", &ExternalGrid::Va, "Voltage angle that it holds in the mode *VD* (deg).");
   def_fill(cls, "set_vm_val", &ExternalGrid::Vm);
   def_fill(cls, "set_va_val", &ExternalGrid::Va);
-  def_init(cls, "Constructor for ExternalGrid.", required(&ExternalGridArgs::nt, "nt"),
-           optional(&ExternalGridArgs::bus, "bus"), optional(&ExternalGridArgs::name, "name"),
-           optional(&ExternalGridArgs::idtag, "idtag"), optional(&ExternalGridArgs::code, "code"),
-           optional(&ExternalGridArgs::active, "active"),
-           optional(&ExternalGridArgs::substituted_device_id, "substituted_device_id"),
-           optional(&ExternalGridArgs::Vm, "Vm"), optional(&ExternalGridArgs::Va, "Va"),
-           optional(&ExternalGridArgs::P, "P"), optional(&ExternalGridArgs::Q, "Q"),
-           optional(&ExternalGridArgs::mttf, "mttf"), optional(&ExternalGridArgs::mttr, "mttr"),
-           optional(&ExternalGridArgs::mode, "mode"), optional(&ExternalGridArgs::capex, "capex"),
-           optional(&ExternalGridArgs::opex, "opex"), optional(&ExternalGridArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for ExternalGrid.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag),
+           OPTIONAL(code), OPTIONAL(active), OPTIONAL(substituted_device_id), OPTIONAL(Vm), OPTIONAL(Va), OPTIONAL(P),
+           OPTIONAL(Q), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(mode), OPTIONAL(capex), OPTIONAL(opex),
+           OPTIONAL(build_status));
 }
 
 void bind_current_injection() {
+  using Args = CurrentInjectionArgs;
   auto cls = declared<CurrentInjection>();
   cls.def_readwrite("Ir", &CurrentInjection::Ir, "Active part of the current (MW at 1 per unit): positive is fed in.")
       .def_readwrite("Ii", &CurrentInjection::Ii,
                      "Reactive part of the current (MVAr at 1 per unit): positive is drawn, while `Ir` is fed in.");
   def_fill(cls, "set_ir_val", &CurrentInjection::Ir);
   def_fill(cls, "set_ii_val", &CurrentInjection::Ii);
-  def_init(cls, "Constructor for CurrentInjection.", required(&CurrentInjectionArgs::nt, "nt"),
-           optional(&CurrentInjectionArgs::bus, "bus"), optional(&CurrentInjectionArgs::name, "name"),
-           optional(&CurrentInjectionArgs::idtag, "idtag"), optional(&CurrentInjectionArgs::code, "code"),
-           optional(&CurrentInjectionArgs::Ir, "Ir"), optional(&CurrentInjectionArgs::Ii, "Ii"),
-           optional(&CurrentInjectionArgs::Cost, "Cost", "cost"), optional(&CurrentInjectionArgs::active, "active"),
-           optional(&CurrentInjectionArgs::mttf, "mttf"), optional(&CurrentInjectionArgs::mttr, "mttr"),
-           optional(&CurrentInjectionArgs::capex, "capex"), optional(&CurrentInjectionArgs::opex, "opex"),
-           optional(&CurrentInjectionArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for CurrentInjection.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag),
+           OPTIONAL(code), OPTIONAL(Ir), OPTIONAL(Ii), OPTIONAL(Cost, "cost"), OPTIONAL(active), OPTIONAL(mttf),
+           OPTIONAL(mttr), OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status));
 }
 
 }  // namespace

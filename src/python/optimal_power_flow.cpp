@@ -18,67 +18,60 @@ namespace zelk {
 namespace {
 
 void bind_opf_options(py::module_& m) {
-  using O = OptimalPowerFlowOptions;
-  auto cls = device_class<O>(m, "OptimalPowerFlowOptions", R"(Settings of both optimal power flows.
+  using Args = OptimalPowerFlowOptions;
+  auto cls = device_class<Args>(m, "OptimalPowerFlowOptions", R"(Settings of both optimal power flows.
 
 The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the linear one reads the others.)");
   def_settings(
       cls, "Constructor for OptimalPowerFlowOptions.",
-      optional(&O::dispatch_mode, "dispatch_mode", "What the study decides on: the output of units alone, or more."),
-      optional(&O::solver_type, "solver_type", "Without effect: HiGHS solves all linear programs."),
-      optional(&O::zonal_grouping, "zonal_grouping",
-               "Whether the network counts: anything but *NoGrouping* is a copper plate."),
-      optional(&O::time_grouping, "time_grouping",
+      OPTIONAL(dispatch_mode, "What the study decides on: the output of units alone, or more."),
+      OPTIONAL(solver_type, "Without effect: HiGHS solves all linear programs."),
+      OPTIONAL(zonal_grouping, "Whether the network counts: anything but *NoGrouping* is a copper plate."),
+      OPTIONAL(time_grouping,
                "Which steps are planned together. *NoGrouping*: all of them. What batteries and lakes hold at the end "
                "of a group goes on to the next, but none saves anything for it."),
       optional(
-          &O::skip_generation_limits, "skip_generation_limits",
+          &Args::skip_generation_limits, "skip_generation_limits",
           "Units may exceed `Pmax` and go below `Pmin`, down to 0, whatever their ramps. Batteries may exceed both; "
           "their ramps still count."),
-      optional(&O::consider_contingencies, "consider_contingencies",
+      OPTIONAL(consider_contingencies,
                "Branches keep to their ratings after each contingency, too, or exceed them at their `cost`. What "
                "others deliver for units that it cuts off is not foreseen."),
-      optional(&O::contingency_groups_used, "contingency_groups_used", "Contingencies to consider; None means all."),
-      optional(&O::ramp_constraints, "ramp_constraints",
+      OPTIONAL(contingency_groups_used, "Contingencies to consider; None means all."),
+      OPTIONAL(ramp_constraints,
                "Units keep to `ramp_up` and `ramp_down` (MW/h) between the steps that are planned together."),
-      optional(&O::consider_time_up_down, "consider_time_up_down",
-               "Without effect: minimum up and down times are not kept."),
-      optional(&O::area_spinning_reserve, "area_spinning_reserve",
-               "Running units hold the `spinning_reserve_requirement` of each area (MW)."),
-      optional(&O::lodf_threshold, "lodf_threshold",
+      OPTIONAL(consider_time_up_down, "Without effect: minimum up and down times are not kept."),
+      OPTIONAL(area_spinning_reserve, "Running units hold the `spinning_reserve_requirement` of each area (MW)."),
+      OPTIONAL(lodf_threshold,
                "With `consider_contingencies`: branches that take on less than this share of what a failed one carried "
                "don't follow its outage (0-1)."),
-      optional(&O::inter_aggregation_info, "inter_aggregation_info",
+      OPTIONAL(inter_aggregation_info,
                "Buses whose units may go up, and those whose units may go down; *InterAreaRedispatch* needs it."),
-      optional(&O::nodal_capacity_sign, "nodal_capacity_sign",
+      OPTIONAL(nodal_capacity_sign,
                "*NodalCapacity* asks what the nodes could feed in (0 and more) or draw (below 0)."),
-      optional(&O::capacity_nodes_idx_in, "capacity_nodes_idx_in",
-               "Positions of the buses whose capacity *NodalCapacity* looks for. None: no bus."),
-      optional(&O::use_glsk_as_cost, "use_glsk_as_cost", "Take the units' shift keys in place of all their costs."),
-      optional(&O::add_losses_approximation, "add_losses_approximation",
+      OPTIONAL(capacity_nodes_idx_in, "Positions of the buses whose capacity *NodalCapacity* looks for. None: no bus."),
+      OPTIONAL(use_glsk_as_cost, "Take the units' shift keys in place of all their costs."),
+      OPTIONAL(add_losses_approximation,
                "Branches have losses that grow with the flow alone: right at the rating, too high below it. Otherwise "
                "they have none."),
-      optional(&O::verbose, "verbose",
-               "1 and more: tell on the console how the solution goes on. Progress bars are always shown."),
-      optional(&O::robust, "robust", "Without effect."),
-      optional(&O::acopf_mode, "acopf_mode", "Whether flows and voltages may leave their limits at a cost."),
-      optional(&O::ips_method, "ips_method", "Without effect."),
-      optional(&O::ips_tolerance, "ips_tolerance", "Tolerance of the interior-point solver."),
-      optional(&O::ips_iterations, "ips_iterations", "Most iterations of it."),
-      optional(&O::ips_trust_radius, "ips_trust_radius", "Share of a step that it tries first (0-1)."),
-      optional(&O::ips_init_with_pf, "ips_init_with_pf", "Start from a power flow, or from `acopf_v0`."),
+      OPTIONAL(verbose, "1 and more: tell on the console how the solution goes on. Progress bars are always shown."),
+      OPTIONAL(robust, "Without effect."),
+      OPTIONAL(acopf_mode, "Whether flows and voltages may leave their limits at a cost."),
+      OPTIONAL(ips_method, "Without effect."), OPTIONAL(ips_tolerance, "Tolerance of the interior-point solver."),
+      OPTIONAL(ips_iterations, "Most iterations of it."),
+      OPTIONAL(ips_trust_radius, "Share of a step that it tries first (0-1)."),
+      OPTIONAL(ips_init_with_pf, "Start from a power flow, or from `acopf_v0`."),
       optional(
-          &O::ips_control_q_limits, "ips_control_q_limits",
+          &Args::ips_control_q_limits, "ips_control_q_limits",
           "Units keep to their rated current, too: an apparent power of `Snom` times the voltage (pu). They always "
           "keep to `Qmin` and `Qmax`."),
-      optional(&O::acopf_v0, "acopf_v0",
+      OPTIONAL(acopf_v0,
                "With `ips_init_with_pf`: voltages to start from, one a bus (pu). None: those of a power flow."),
-      optional(&O::acopf_s0, "acopf_s0",
+      OPTIONAL(acopf_s0,
                "With `ips_init_with_pf`: power fed in at each bus at the start, less what is drawn there (pu). None: "
                "that of the devices."),
-      optional(&O::acopf_pf_converged, "acopf_pf_converged",
-               "Whether the start solves a power flow: the solver then stays closer to it."),
-      optional(&O::quadratic_costs, "quadratic_costs",
+      OPTIONAL(acopf_pf_converged, "Whether the start solves a power flow: the solver then stays closer to it."),
+      OPTIONAL(quadratic_costs,
                "Count `Cost2`, in four linear blocks. Without it `Cost2` counts neither in the dispatch nor in "
                "`generator_cost`. *InterAreaRedispatch* and *GenerationExpansionPlanning* never count it."));
 }

@@ -19,52 +19,45 @@ namespace zelk {
 namespace {
 
 void bind_power_flow_options(py::module_& m) {
-  using O = PowerFlowOptions;
-  auto cls = device_class<O>(m, "PowerFlowOptions", "Settings of the power flow.");
+  using Args = PowerFlowOptions;
+  auto cls = device_class<Args>(m, "PowerFlowOptions", "Settings of the power flow.");
   def_settings(
       cls, "Constructor for PowerFlowOptions.",
-      optional(&O::solver_type, "solver_type",
-               "NR, FASTDECOUPLED, GAUSS, HELM, LM or PowellDogLeg; LACPF, DC and Linear approximate."),
-      optional(&O::retry_with_other_methods, "retry_with_other_methods",
-               "Try other solvers where the chosen one finds no solution."),
-      optional(&O::verbose, "verbose", "2 and more: the solvers print their state. Progress bars are always shown."),
-      optional(&O::initialize_with_existing_solution, "initialize_with_existing_solution",
+      OPTIONAL(solver_type, "NR, FASTDECOUPLED, GAUSS, HELM, LM or PowellDogLeg; LACPF, DC and Linear approximate."),
+      OPTIONAL(retry_with_other_methods, "Try other solvers where the chosen one finds no solution."),
+      OPTIONAL(verbose, "2 and more: the solvers print their state. Progress bars are always shown."),
+      OPTIONAL(initialize_with_existing_solution,
                "Start from `Vm0` and `Va0` of the buses. Voltage set points hold all the same."),
-      optional(&O::tolerance, "tolerance", "Largest power mismatch at a bus that counts as solved (pu)."),
-      optional(&O::max_iter, "max_iter",
+      OPTIONAL(tolerance, "Largest power mismatch at a bus that counts as solved (pu)."),
+      OPTIONAL(max_iter,
                "Most iterations of a solver. They count anew when a device reaches a limit or moves by a step."),
-      optional(&O::limit_i_vsc, "limit_i_vsc", "Converters keep to their `rate`, as far as a control can give way."),
-      optional(&O::control_q, "control_q",
-               "Machines keep to their reactive limits: at a limit they no longer hold their voltage."),
-      optional(&O::control_taps_modules, "control_taps_modules",
-               "Transformers in the mode `Vm`, `Qf` or `Qt` move their taps."),
-      optional(&O::control_taps_phase, "control_taps_phase", "Phase shifters in the mode `Pf` or `Pt` move theirs."),
-      optional(&O::control_remote_voltage, "control_remote_voltage",
+      OPTIONAL(limit_i_vsc, "Converters keep to their `rate`, as far as a control can give way."),
+      OPTIONAL(control_q, "Machines keep to their reactive limits: at a limit they no longer hold their voltage."),
+      OPTIONAL(control_taps_modules, "Transformers in the mode `Vm`, `Qf` or `Qt` move their taps."),
+      OPTIONAL(control_taps_phase, "Phase shifters in the mode `Pf` or `Pt` move theirs."),
+      OPTIONAL(control_remote_voltage,
                "Machines hold the voltage of their `control_bus`, otherwise that of their own bus."),
-      optional(&O::orthogonalize_controls, "orthogonalize_controls", "Only stored."),
-      optional(&O::apply_temperature_correction, "apply_temperature_correction",
+      OPTIONAL(orthogonalize_controls, "Only stored."),
+      OPTIONAL(apply_temperature_correction,
                "Take the resistances of branches at `temp_oper`, otherwise at `temp_base`."),
-      optional(&O::branch_impedance_tolerance_mode, "branch_impedance_tolerance_mode",
-               "Which end of their `tolerance` the resistances of branches are at."),
+      OPTIONAL(branch_impedance_tolerance_mode, "Which end of their `tolerance` the resistances of branches are at."),
       optional(
-          &O::distributed_slack, "distributed_slack",
+          &Args::distributed_slack, "distributed_slack",
           "All machines in service share what is missing beyond their set points, by their `Snom`, whatever `Pmax` "
           "says. Otherwise the slack bus delivers it."),
-      optional(&O::ignore_single_node_islands, "ignore_single_node_islands",
-               "Leave out buses that are connected to no other: their voltage is 0."),
-      optional(&O::trust_radius, "trust_radius",
+      OPTIONAL(ignore_single_node_islands, "Leave out buses that are connected to no other: their voltage is 0."),
+      OPTIONAL(trust_radius,
                "Part of each step that *NR* tries first (0-1), and length of the first step of *PowellDogLeg*."),
-      optional(&O::backtracking_parameter, "backtracking_parameter", "Only stored."),
-      optional(&O::use_stored_guess, "use_stored_guess",
+      OPTIONAL(backtracking_parameter, "Only stored."),
+      OPTIONAL(use_stored_guess,
                "Start from `Vm0` and `Va0` of the buses, which replace the voltage set points of machines too."),
-      optional(&O::initialize_angles, "initialize_angles",
+      OPTIONAL(initialize_angles,
                "Start from the angles of a linear power flow. Without effect in grids with converters."),
-      optional(&O::use_autodiff_jacobian, "use_autodiff_jacobian",
+      OPTIONAL(use_autodiff_jacobian,
                "Find derivatives by finite differences in grids with converters or regulating taps: slower."),
-      optional(&O::generate_report, "generate_report", "Only stored."),
-      optional(&O::controls_start_tolerance, "controls_start_tolerance",
-               "Power mismatch below which the controls begin to act (pu)."));
-  cls.def_readwrite("control_Q", &O::control_q, "The same as `control_q`.");
+      OPTIONAL(generate_report, "Only stored."),
+      OPTIONAL(controls_start_tolerance, "Power mismatch below which the controls begin to act (pu)."));
+  cls.def_readwrite("control_Q", &Args::control_q, "The same as `control_q`.");
 }
 
 /// Binds a list with one entry an attempt.

@@ -11,16 +11,15 @@ namespace zelk {
 namespace {
 
 void bind_shunt() {
+  using Args = ShuntArgs;
   auto cls = declared<Shunt>();
-  def_init(cls, "Constructor for Shunt.", required(&ShuntArgs::nt, "nt"), optional(&ShuntArgs::bus, "bus"),
-           optional(&ShuntArgs::name, "name"), optional(&ShuntArgs::idtag, "idtag"), optional(&ShuntArgs::code, "code"),
-           optional(&ShuntArgs::G, "G"), optional(&ShuntArgs::B, "B"), optional(&ShuntArgs::active, "active"),
-           optional(&ShuntArgs::mttf, "mttf"), optional(&ShuntArgs::mttr, "mttr"), optional(&ShuntArgs::G0, "G0"),
-           optional(&ShuntArgs::B0, "B0"), optional(&ShuntArgs::capex, "capex"), optional(&ShuntArgs::opex, "opex"),
-           optional(&ShuntArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for Shunt.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(G), OPTIONAL(B), OPTIONAL(active), OPTIONAL(mttf), OPTIONAL(mttr), OPTIONAL(G0), OPTIONAL(B0),
+           OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(build_status));
 }
 
 void bind_controllable_shunt() {
+  using Args = ControllableShuntArgs;
   auto cls = declared<ControllableShunt>();
   def_series(cls, "step", &ControllableShunt::step,
              "Steps that are switched in; 0: the bank is off. In the mode *Discrete* a power flow begins there.");
@@ -66,32 +65,19 @@ void bind_controllable_shunt() {
                     "Largest susceptance in the mode *Continuous* (MVAr at 1 per unit). 0: the largest of `b_steps`.")
       .def("get_bmin", &ControllableShunt::get_bmin, "Get `bmin`.")
       .def("get_bmax", &ControllableShunt::get_bmax, "Get `bmax`.");
-  def_init(
-      cls, "Constructor for ControllableShunt.", required(&ControllableShuntArgs::nt, "nt"),
-      optional(&ControllableShuntArgs::bus, "bus"), optional(&ControllableShuntArgs::name, "name"),
-      optional(&ControllableShuntArgs::idtag, "idtag"), optional(&ControllableShuntArgs::code, "code"),
-      optional(&ControllableShuntArgs::number_of_steps, "number_of_steps", "Number of steps, which are all alike."),
-      optional(&ControllableShuntArgs::step, "step"),
-      optional(&ControllableShuntArgs::g_per_step, "g_per_step", "Conductance of each step (MW at 1 per unit)."),
-      optional(&ControllableShuntArgs::b_per_step, "b_per_step",
-               "Susceptance of each step (MVAr at 1 per unit): positive for a capacitor."),
-      optional(&ControllableShuntArgs::Cost, "Cost", "cost"), optional(&ControllableShuntArgs::active, "active"),
-      optional(&ControllableShuntArgs::G, "G"), optional(&ControllableShuntArgs::B, "B"),
-      optional(&ControllableShuntArgs::G0, "G0"), optional(&ControllableShuntArgs::B0, "B0"),
-      optional(&ControllableShuntArgs::vset, "vset", "Vset"), optional(&ControllableShuntArgs::vmin, "vmin", "Vmin"),
-      optional(&ControllableShuntArgs::vmax, "vmax", "Vmax"), optional(&ControllableShuntArgs::mttf, "mttf"),
-      optional(&ControllableShuntArgs::mttr, "mttr"), optional(&ControllableShuntArgs::capex, "capex"),
-      optional(&ControllableShuntArgs::opex, "opex"), optional(&ControllableShuntArgs::control_bus, "control_bus"),
-      optional(&ControllableShuntArgs::control_mode, "control_mode"),
-      optional(&ControllableShuntArgs::build_status, "build_status"), optional(&ControllableShuntArgs::g1, "g1", "G1"),
-      optional(&ControllableShuntArgs::g2, "g2", "G2"), optional(&ControllableShuntArgs::g3, "g3", "G3"),
-      optional(&ControllableShuntArgs::b1, "b1", "B1"), optional(&ControllableShuntArgs::b2, "b2", "B2"),
-      optional(&ControllableShuntArgs::b3, "b3", "B3"), optional(&ControllableShuntArgs::gmin, "gmin"),
-      optional(&ControllableShuntArgs::gmax, "gmax"), optional(&ControllableShuntArgs::bmin, "bmin"),
-      optional(&ControllableShuntArgs::bmax, "bmax"));
+  def_init(cls, "Constructor for ControllableShunt.", REQUIRED(nt), OPTIONAL(bus), OPTIONAL(name), OPTIONAL(idtag),
+           OPTIONAL(code), OPTIONAL(number_of_steps, "Number of steps, which are all alike."), OPTIONAL(step),
+           OPTIONAL(g_per_step, "Conductance of each step (MW at 1 per unit)."),
+           OPTIONAL(b_per_step, "Susceptance of each step (MVAr at 1 per unit): positive for a capacitor."),
+           OPTIONAL(Cost, "cost"), OPTIONAL(active), OPTIONAL(G), OPTIONAL(B), OPTIONAL(G0), OPTIONAL(B0),
+           OPTIONAL(vset, "Vset"), OPTIONAL(vmin, "Vmin"), OPTIONAL(vmax, "Vmax"), OPTIONAL(mttf), OPTIONAL(mttr),
+           OPTIONAL(capex), OPTIONAL(opex), OPTIONAL(control_bus), OPTIONAL(control_mode), OPTIONAL(build_status),
+           OPTIONAL(g1, "G1"), OPTIONAL(g2, "G2"), OPTIONAL(g3, "G3"), OPTIONAL(b1, "B1"), OPTIONAL(b2, "B2"),
+           OPTIONAL(b3, "B3"), OPTIONAL(gmin), OPTIONAL(gmax), OPTIONAL(bmin), OPTIONAL(bmax));
 }
 
 void bind_fluid_node() {
+  using Args = FluidNodeArgs;
   auto cls = declared<FluidNode>();
   cls.def_readwrite("min_level", &FluidNode::min_level,
                     "Lowest level (hm³). Studies keep to `min_soc`, and the log tells where that allows less.")
@@ -108,15 +94,10 @@ void bind_fluid_node() {
   def_fill(cls, "set_max_soc", &FluidNode::max_soc);
   def_fill(cls, "set_spillage_cost", &FluidNode::spillage_cost);
   def_fill(cls, "set_inflow", &FluidNode::inflow);
-  def_init(cls, "Constructor for FluidNode.", optional(&FluidNodeArgs::nt, "nt"),
-           optional(&FluidNodeArgs::name, "name"), optional(&FluidNodeArgs::idtag, "idtag"),
-           optional(&FluidNodeArgs::code, "code"), optional(&FluidNodeArgs::min_level, "min_level"),
-           optional(&FluidNodeArgs::max_level, "max_level"), optional(&FluidNodeArgs::min_soc, "min_soc"),
-           optional(&FluidNodeArgs::max_soc, "max_soc"),
-           optional(&FluidNodeArgs::current_level, "current_level", "initial_level"),
-           optional(&FluidNodeArgs::spillage_cost, "spillage_cost"), optional(&FluidNodeArgs::inflow, "inflow"),
-           optional(&FluidNodeArgs::bus, "bus"), optional(&FluidNodeArgs::build_status, "build_status"),
-           optional(&FluidNodeArgs::color, "color"));
+  def_init(cls, "Constructor for FluidNode.", OPTIONAL(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(min_level), OPTIONAL(max_level), OPTIONAL(min_soc), OPTIONAL(max_soc),
+           OPTIONAL(current_level, "initial_level"), OPTIONAL(spillage_cost), OPTIONAL(inflow), OPTIONAL(bus),
+           OPTIONAL(build_status), OPTIONAL(color));
 }
 
 void bind_fluid_injection_template() {
@@ -144,16 +125,15 @@ void bind_fluid_injection_template() {
 /// Its constructor calls the fluid node by another name in each kind of unit.
 template <typename Unit>
 void bind_fluid_unit(const char* plant_name) {
+  using Args = FluidInjectionArgs;
   auto cls = declared<Unit>();
-  def_init(cls, "Constructor for the unit.", optional(&FluidInjectionArgs::nt, "nt"),
-           optional(&FluidInjectionArgs::name, "name"), optional(&FluidInjectionArgs::idtag, "idtag"),
-           optional(&FluidInjectionArgs::code, "code"), optional(&FluidInjectionArgs::efficiency, "efficiency"),
-           optional(&FluidInjectionArgs::max_flow_rate, "max_flow_rate"),
-           optional(&FluidInjectionArgs::plant, plant_name, "plant"),
-           optional(&FluidInjectionArgs::generator, "generator"));
+  def_init(cls, "Constructor for the unit.", OPTIONAL(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(efficiency), OPTIONAL(max_flow_rate), optional(&Args::plant, plant_name, "plant"),
+           OPTIONAL(generator));
 }
 
 void bind_fluid_path() {
+  using Args = FluidPathArgs;
   auto cls = declared<FluidPath>();
   cls.def_readwrite("source", &FluidPath::source, "Node that the path begins at. None: studies leave the path out.")
       .def_readwrite("target", &FluidPath::target, "Node that the path ends at. None: studies leave the path out.")
@@ -161,11 +141,8 @@ void bind_fluid_path() {
       .def_readwrite("max_flow", &FluidPath::max_flow, "Largest flow (m³/s): positive is from `source` to `target`.")
       .def_readwrite("color", &FluidPath::color, "Color in diagrams (only stored).")
       .def_readwrite("locations", &FluidPath::locations, "Route on a map (only stored).");
-  def_init(cls, "Constructor for FluidPath.", optional(&FluidPathArgs::name, "name"),
-           optional(&FluidPathArgs::idtag, "idtag"), optional(&FluidPathArgs::code, "code"),
-           optional(&FluidPathArgs::source, "source"), optional(&FluidPathArgs::target, "target"),
-           optional(&FluidPathArgs::min_flow, "min_flow"), optional(&FluidPathArgs::max_flow, "max_flow"),
-           optional(&FluidPathArgs::color, "color"), optional(&FluidPathArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for FluidPath.", OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(source),
+           OPTIONAL(target), OPTIONAL(min_flow), OPTIONAL(max_flow), OPTIONAL(color), OPTIONAL(build_status));
 }
 
 }  // namespace

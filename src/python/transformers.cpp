@@ -10,6 +10,7 @@ namespace zelk {
 namespace {
 
 void bind_transformer_2w() {
+  using Args = Transformer2WArgs;
   auto cls = declared<Transformer2W>();
   cls.def_readwrite(
          "HV", &Transformer2W::HV,
@@ -38,85 +39,44 @@ void bind_transformer_2w() {
            "for `LV`.")
       .def("get_from_to_nominal_voltages", &Transformer2W::get_from_to_nominal_voltages,
            "Get the rated voltages at the from end and at the to end (kV).");
-  def_init(cls, "Constructor for Transformer2W.", required(&Transformer2WArgs::nt, "nt"),
-           optional(&Transformer2WArgs::name, "name"), optional(&Transformer2WArgs::idtag, "idtag"),
-           optional(&Transformer2WArgs::code, "code"), optional(&Transformer2WArgs::bus_from, "bus_from"),
-           optional(&Transformer2WArgs::bus_to, "bus_to"), optional(&Transformer2WArgs::HV, "HV"),
-           optional(&Transformer2WArgs::LV, "LV"), optional(&Transformer2WArgs::nominal_power, "nominal_power"),
-           optional(&Transformer2WArgs::copper_losses, "copper_losses"),
-           optional(&Transformer2WArgs::iron_losses, "iron_losses"),
-           optional(&Transformer2WArgs::no_load_current, "no_load_current"),
-           optional(&Transformer2WArgs::short_circuit_voltage, "short_circuit_voltage"),
-           optional(&Transformer2WArgs::active, "active"), optional(&Transformer2WArgs::rate, "rate"),
-           optional(&Transformer2WArgs::r, "r", "R"), optional(&Transformer2WArgs::x, "x", "X"),
-           optional(&Transformer2WArgs::g, "g", "G"), optional(&Transformer2WArgs::b, "b", "B"),
-           optional(&Transformer2WArgs::tap_module, "tap_module"),
-           optional(&Transformer2WArgs::tap_module_max, "tap_module_max"),
-           optional(&Transformer2WArgs::tap_module_min, "tap_module_min"),
-           optional(&Transformer2WArgs::tap_phase, "tap_phase"),
-           optional(&Transformer2WArgs::tap_phase_max, "tap_phase_max"),
-           optional(&Transformer2WArgs::tap_phase_min, "tap_phase_min"),
-           optional(&Transformer2WArgs::tolerance, "tolerance"), optional(&Transformer2WArgs::cost, "cost"),
-           optional(&Transformer2WArgs::mttf, "mttf"), optional(&Transformer2WArgs::mttr, "mttr"),
-           optional(&Transformer2WArgs::vset, "vset"), optional(&Transformer2WArgs::Pset, "Pset"),
-           optional(&Transformer2WArgs::Qset, "Qset"), optional(&Transformer2WArgs::temp_base, "temp_base"),
-           optional(&Transformer2WArgs::temp_oper, "temp_oper"), optional(&Transformer2WArgs::alpha, "alpha"),
-           optional(&Transformer2WArgs::tap_module_control_mode, "tap_module_control_mode"),
-           optional(&Transformer2WArgs::tap_phase_control_mode, "tap_phase_control_mode"),
-           optional(&Transformer2WArgs::contingency_factor, "contingency_factor"),
-           optional(&Transformer2WArgs::protection_rating_factor, "protection_rating_factor"),
-           optional(&Transformer2WArgs::monitor_loading, "monitor_loading"),
-           optional(&Transformer2WArgs::r0, "r0", "R0"), optional(&Transformer2WArgs::x0, "x0", "X0"),
-           optional(&Transformer2WArgs::g0, "g0", "G0"), optional(&Transformer2WArgs::b0, "b0", "B0"),
-           optional(&Transformer2WArgs::r2, "r2", "R2"), optional(&Transformer2WArgs::x2, "x2", "X2"),
-           optional(&Transformer2WArgs::g2, "g2", "G2"), optional(&Transformer2WArgs::b2, "b2", "B2"),
-           optional(&Transformer2WArgs::conn, "conn"), optional(&Transformer2WArgs::capex, "capex"),
-           optional(&Transformer2WArgs::opex, "opex"), optional(&Transformer2WArgs::build_status, "build_status"),
-           optional(&Transformer2WArgs::tc_total_positions, "tc_total_positions", tap_changer_text::total_positions),
-           optional(&Transformer2WArgs::tc_neutral_position, "tc_neutral_position", tap_changer_text::neutral_position),
-           optional(&Transformer2WArgs::tc_normal_position, "tc_normal_position", tap_changer_text::normal_position),
-           optional(&Transformer2WArgs::tc_dV, "tc_dV", tap_changer_text::dV),
-           optional(&Transformer2WArgs::tc_asymmetry_angle, "tc_asymmetry_angle", tap_changer_text::asymmetry_angle),
-           optional(&Transformer2WArgs::tc_type, "tc_type", tap_changer_text::tc_type),
-           optional(&Transformer2WArgs::template_, "template"),
-           optional(&Transformer2WArgs::design_rate, "design_rate"),
-           optional(&Transformer2WArgs::contingency_enabled, "contingency_enabled"));
+  def_init(cls, "Constructor for Transformer2W.", REQUIRED(nt), OPTIONAL(name), OPTIONAL(idtag), OPTIONAL(code),
+           OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(HV), OPTIONAL(LV), OPTIONAL(nominal_power),
+           OPTIONAL(copper_losses), OPTIONAL(iron_losses), OPTIONAL(no_load_current), OPTIONAL(short_circuit_voltage),
+           OPTIONAL(active), OPTIONAL(rate), OPTIONAL(r, "R"), OPTIONAL(x, "X"), OPTIONAL(g, "G"), OPTIONAL(b, "B"),
+           OPTIONAL(tap_module), OPTIONAL(tap_module_max), OPTIONAL(tap_module_min), OPTIONAL(tap_phase),
+           OPTIONAL(tap_phase_max), OPTIONAL(tap_phase_min), OPTIONAL(tolerance), OPTIONAL(cost), OPTIONAL(mttf),
+           OPTIONAL(mttr), OPTIONAL(vset), OPTIONAL(Pset), OPTIONAL(Qset), OPTIONAL(temp_base), OPTIONAL(temp_oper),
+           OPTIONAL(alpha), OPTIONAL(tap_module_control_mode), OPTIONAL(tap_phase_control_mode),
+           OPTIONAL(contingency_factor), OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading),
+           OPTIONAL(r0, "R0"), OPTIONAL(x0, "X0"), OPTIONAL(g0, "G0"), OPTIONAL(b0, "B0"), OPTIONAL(r2, "R2"),
+           OPTIONAL(x2, "X2"), OPTIONAL(g2, "G2"), OPTIONAL(b2, "B2"), OPTIONAL(conn), OPTIONAL(capex), OPTIONAL(opex),
+           OPTIONAL(build_status), OPTIONAL(tc_total_positions, tap_changer_text::total_positions),
+           OPTIONAL(tc_neutral_position, tap_changer_text::neutral_position),
+           OPTIONAL(tc_normal_position, tap_changer_text::normal_position), OPTIONAL(tc_dV, tap_changer_text::dV),
+           OPTIONAL(tc_asymmetry_angle, tap_changer_text::asymmetry_angle),
+           OPTIONAL(tc_type, tap_changer_text::tc_type), optional(&Args::template_, "template"), OPTIONAL(design_rate),
+           OPTIONAL(contingency_enabled));
 }
 
 void bind_winding() {
+  using Args = WindingArgs;
   auto cls = declared<Winding>();
-  def_init(
-      cls, "Constructor for Winding.", required(&WindingArgs::nt, "nt"), optional(&WindingArgs::bus_from, "bus_from"),
-      optional(&WindingArgs::bus_to, "bus_to"), optional(&WindingArgs::name, "name"),
-      optional(&WindingArgs::idtag, "idtag"), optional(&WindingArgs::code, "code"), optional(&WindingArgs::HV, "HV"),
-      optional(&WindingArgs::LV, "LV"), optional(&WindingArgs::nominal_power, "nominal_power"),
-      optional(&WindingArgs::copper_losses, "copper_losses"), optional(&WindingArgs::iron_losses, "iron_losses"),
-      optional(&WindingArgs::no_load_current, "no_load_current"),
-      optional(&WindingArgs::short_circuit_voltage, "short_circuit_voltage"), optional(&WindingArgs::r, "r", "R"),
-      optional(&WindingArgs::x, "x", "X"), optional(&WindingArgs::g, "g", "G"), optional(&WindingArgs::b, "b", "B"),
-      optional(&WindingArgs::rate, "rate"), optional(&WindingArgs::tap_module, "tap_module"),
-      optional(&WindingArgs::tap_module_max, "tap_module_max"),
-      optional(&WindingArgs::tap_module_min, "tap_module_min"), optional(&WindingArgs::tap_phase, "tap_phase"),
-      optional(&WindingArgs::tap_phase_max, "tap_phase_max"), optional(&WindingArgs::tap_phase_min, "tap_phase_min"),
-      optional(&WindingArgs::active, "active"), optional(&WindingArgs::tolerance, "tolerance"),
-      optional(&WindingArgs::cost, "cost"), optional(&WindingArgs::mttf, "mttf"), optional(&WindingArgs::mttr, "mttr"),
-      optional(&WindingArgs::vset, "vset"), optional(&WindingArgs::Pset, "Pset"), optional(&WindingArgs::Qset, "Qset"),
-      optional(&WindingArgs::temp_base, "temp_base"), optional(&WindingArgs::temp_oper, "temp_oper"),
-      optional(&WindingArgs::alpha, "alpha"),
-      optional(&WindingArgs::tap_module_control_mode, "tap_module_control_mode"),
-      optional(&WindingArgs::tap_phase_control_mode, "tap_phase_control_mode"),
-      optional(&WindingArgs::contingency_factor, "contingency_factor"),
-      optional(&WindingArgs::protection_rating_factor, "protection_rating_factor"),
-      optional(&WindingArgs::monitor_loading, "monitor_loading"), optional(&WindingArgs::r0, "r0", "R0"),
-      optional(&WindingArgs::x0, "x0", "X0"), optional(&WindingArgs::g0, "g0", "G0"),
-      optional(&WindingArgs::b0, "b0", "B0"), optional(&WindingArgs::r2, "r2", "R2"),
-      optional(&WindingArgs::x2, "x2", "X2"), optional(&WindingArgs::g2, "g2", "G2"),
-      optional(&WindingArgs::b2, "b2", "B2"), optional(&WindingArgs::conn, "conn"),
-      optional(&WindingArgs::capex, "capex"), optional(&WindingArgs::opex, "opex"),
-      optional(&WindingArgs::build_status, "build_status"));
+  def_init(cls, "Constructor for Winding.", REQUIRED(nt), OPTIONAL(bus_from), OPTIONAL(bus_to), OPTIONAL(name),
+           OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(HV), OPTIONAL(LV), OPTIONAL(nominal_power),
+           OPTIONAL(copper_losses), OPTIONAL(iron_losses), OPTIONAL(no_load_current), OPTIONAL(short_circuit_voltage),
+           OPTIONAL(r, "R"), OPTIONAL(x, "X"), OPTIONAL(g, "G"), OPTIONAL(b, "B"), OPTIONAL(rate), OPTIONAL(tap_module),
+           OPTIONAL(tap_module_max), OPTIONAL(tap_module_min), OPTIONAL(tap_phase), OPTIONAL(tap_phase_max),
+           OPTIONAL(tap_phase_min), OPTIONAL(active), OPTIONAL(tolerance), OPTIONAL(cost), OPTIONAL(mttf),
+           OPTIONAL(mttr), OPTIONAL(vset), OPTIONAL(Pset), OPTIONAL(Qset), OPTIONAL(temp_base), OPTIONAL(temp_oper),
+           OPTIONAL(alpha), OPTIONAL(tap_module_control_mode), OPTIONAL(tap_phase_control_mode),
+           OPTIONAL(contingency_factor), OPTIONAL(protection_rating_factor), OPTIONAL(monitor_loading),
+           OPTIONAL(r0, "R0"), OPTIONAL(x0, "X0"), OPTIONAL(g0, "G0"), OPTIONAL(b0, "B0"), OPTIONAL(r2, "R2"),
+           OPTIONAL(x2, "X2"), OPTIONAL(g2, "G2"), OPTIONAL(b2, "B2"), OPTIONAL(conn), OPTIONAL(capex), OPTIONAL(opex),
+           OPTIONAL(build_status));
 }
 
 void bind_transformer_3w() {
+  using Args = Transformer3WArgs;
   auto cls = declared<Transformer3W>();
   cls.def_readonly("nt", &Transformer3W::nt, "Number of time steps.")
       .def_property("bus0", &Transformer3W::bus0, &Transformer3W::set_bus0,
@@ -181,25 +141,17 @@ void bind_transformer_3w() {
            "Rating of winding 2 (MVA). 0: the winding keeps its own, 1 MVA at first.");
   def_both("rate3", "rate31", &Transformer3W::rate31, &Transformer3W::set_rate31,
            "Rating of winding 3 (MVA). 0: the winding keeps its own, 1 MVA at first.");
-  def_init(cls, "Constructor for Transformer3W.", optional(&Transformer3WArgs::nt, "nt"),
-           optional(&Transformer3WArgs::idtag, "idtag"), optional(&Transformer3WArgs::code, "code"),
-           optional(&Transformer3WArgs::name, "name"), optional(&Transformer3WArgs::bus0, "bus0"),
-           optional(&Transformer3WArgs::bus1, "bus1"), optional(&Transformer3WArgs::bus2, "bus2"),
-           optional(&Transformer3WArgs::bus3, "bus3"),
-           optional(&Transformer3WArgs::w1_idtag, "w1_idtag", "Identifier of winding 1. Empty: it gets a new one."),
-           optional(&Transformer3WArgs::w2_idtag, "w2_idtag", "Identifier of winding 2. Empty: it gets a new one."),
-           optional(&Transformer3WArgs::w3_idtag, "w3_idtag", "Identifier of winding 3. Empty: it gets a new one."),
-           optional(&Transformer3WArgs::V1, "V1"), optional(&Transformer3WArgs::V2, "V2"),
-           optional(&Transformer3WArgs::V3, "V3"), optional(&Transformer3WArgs::active, "active"),
-           optional(&Transformer3WArgs::r12, "r12"), optional(&Transformer3WArgs::r23, "r23"),
-           optional(&Transformer3WArgs::r31, "r31"), optional(&Transformer3WArgs::x12, "x12"),
-           optional(&Transformer3WArgs::x23, "x23"), optional(&Transformer3WArgs::x31, "x31"),
-           optional(&Transformer3WArgs::rate12, "rate12"), optional(&Transformer3WArgs::rate23, "rate23"),
-           optional(&Transformer3WArgs::rate31, "rate31"), optional(&Transformer3WArgs::x, "x"),
-           optional(&Transformer3WArgs::y, "y"));
+  def_init(cls, "Constructor for Transformer3W.", OPTIONAL(nt), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(name),
+           OPTIONAL(bus0), OPTIONAL(bus1), OPTIONAL(bus2), OPTIONAL(bus3),
+           OPTIONAL(w1_idtag, "Identifier of winding 1. Empty: it gets a new one."),
+           OPTIONAL(w2_idtag, "Identifier of winding 2. Empty: it gets a new one."),
+           OPTIONAL(w3_idtag, "Identifier of winding 3. Empty: it gets a new one."), OPTIONAL(V1), OPTIONAL(V2),
+           OPTIONAL(V3), OPTIONAL(active), OPTIONAL(r12), OPTIONAL(r23), OPTIONAL(r31), OPTIONAL(x12), OPTIONAL(x23),
+           OPTIONAL(x31), OPTIONAL(rate12), OPTIONAL(rate23), OPTIONAL(rate31), OPTIONAL(x), OPTIONAL(y));
 }
 
 void bind_transformer_nw() {
+  using Args = TransformerNWArgs;
   auto cls = declared<TransformerNW>();
   cls.def_readonly("nt", &TransformerNW::nt, "Number of time steps.")
       .def_property("bus0", &TransformerNW::bus0, &TransformerNW::set_bus0,
@@ -247,13 +199,9 @@ void bind_transformer_nw() {
            py::arg("Sbase") = 100.0,
            "Set the open-circuit test and compute the windings anew.\n\n:param Pfe: Iron losses (kW).\n:param I0: "
            "No-load current (%).\n:param Sbase: Base power of the grid (MVA).");
-  def_init(cls, "Constructor for TransformerNW.", optional(&TransformerNWArgs::nt, "nt"),
-           optional(&TransformerNWArgs::idtag, "idtag"), optional(&TransformerNWArgs::code, "code"),
-           optional(&TransformerNWArgs::name, "name"), optional(&TransformerNWArgs::bus0, "bus0"),
-           optional(&TransformerNWArgs::winding_count, "winding_count"), optional(&TransformerNWArgs::buses, "buses"),
-           optional(&TransformerNWArgs::active, "active"), optional(&TransformerNWArgs::Pfe, "Pfe"),
-           optional(&TransformerNWArgs::I0, "I0"), optional(&TransformerNWArgs::x, "x"),
-           optional(&TransformerNWArgs::y, "y"));
+  def_init(cls, "Constructor for TransformerNW.", OPTIONAL(nt), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(name),
+           OPTIONAL(bus0), OPTIONAL(winding_count), OPTIONAL(buses), OPTIONAL(active), OPTIONAL(Pfe), OPTIONAL(I0),
+           OPTIONAL(x), OPTIONAL(y));
 }
 
 }  // namespace
