@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <ranges>
 
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
@@ -33,22 +34,22 @@ struct BatteryPower {
 void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const BatteryData& batteries = step.nc.battery_data;
   BatteryVars& vars = step.vars.battery_vars;
-  const std::size_t t = step.t;
   const LpVarPtr starting_up = step.add_bin("bat_starting_up_", i);
   const LpVarPtr producing = step.add_bin("bat_producing_", i);
   const LpVarPtr shutting_down = step.add_bin("bat_shutting_down_", i);
-  vars.starting_up.at(t, i) = starting_up;
-  vars.producing.at(t, i) = producing;
+  vars.starting_up[i] = starting_up;
+  vars.producing[i] = producing;
   step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]) * producing +
                     step.paid_once(batteries.startup_cost[i]) * starting_up;
   if (!step.options.skip_generation_limits) {
-    const LpExp p = vars.p.at(t, i);
+    const LpExp p = vars.p[i];
     step.add_cst("batt_geq_Pmin_", i, p - step.per_unit(batteries.pmin[i]) * producing >= 0.0);
     step.add_cst("batt_leq_Pmax_", i, p - step.per_unit(batteries.pmax[i]) * producing <= 0.0);
   }
-  const LpExp before = step.follows_another() ? vars.producing.at(t - 1, i).toExp() : LpExp(1.0);
-  step.add_cst(t == 0 ? "binary_bat_alg1_" : "binary_bat_alg3_", i, starting_up - shutting_down == producing - before);
-  step.add_cst(t == 0 ? "binary_bat_alg2_" : "binary_bat_alg4_", i, starting_up + shutting_down <= 1.0);
+  const LinearOpfVars* last = step.last.vars();
+  const LpExp ran = last ? last->battery_vars.producing[i].toExp() : LpExp(1.0);
+  step.add_cst(last ? "binary_bat_alg3_" : "binary_bat_alg1_", i, starting_up - shutting_down == producing - ran);
+  step.add_cst(last ? "binary_bat_alg4_" : "binary_bat_alg2_", i, starting_up + shutting_down <= 1.0);
 }
 
 void add_ramps(OpfStep& step, std::size_t i) {
@@ -56,28 +57,29 @@ void add_ramps(OpfStep& step, std::size_t i) {
   const double up = step.hours_since_last * batteries.ramp_up[i];
   const double down = step.hours_since_last * batteries.ramp_down[i];
   if (!step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
-  if (!step.follows_another()) return;
-  const LpExp rise = step.vars.battery_vars.p.at(step.t, i) - step.vars.battery_vars.p.at(step.t - 1, i).toExp();
+  const LinearOpfVars* last = step.last.vars();
+  if (!last) return;
+  const LpExp rise = step.vars.battery_vars.p[i] - last->battery_vars.p[i].toExp();
   step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(down));
   step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(up));
 }
 
 /// The energy before the step, MWh / Sbase.
 LpAtom energy_before(OpfStep& step, std::size_t i) {
-  if (step.follows_another()) return step.vars.battery_vars.e.at(step.t - 1, i);
-  return step.per_unit(step.stored_before.batteries[i]);
+  const LinearOpfVars* last = step.last.vars();
+  return last ? last->battery_vars.e[i] : step.per_unit(step.last.stored().batteries[i]);
 }
 
 void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const BatteryData& batteries = step.nc.battery_data;
   const double e_min = step.per_unit(batteries.e_min[i]);
   const double e_max = step.per_unit(batteries.e_max[i]);
-  step.vars.battery_vars.ppos.at(step.t, i) = power.ppos;
-  step.vars.battery_vars.pneg.at(step.t, i) = power.pneg;
+  step.vars.battery_vars.ppos[i] = power.ppos;
+  step.vars.battery_vars.pneg[i] = power.pneg;
   LpAtom before = energy_before(step, i);
   if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
   const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
-  step.vars.battery_vars.e.at(step.t, i) = e;
+  step.vars.battery_vars.e[i] = e;
   LpExp gain = batteries.charge_efficiency[i] * power.pneg;
   if (batteries.discharge_efficiency[i] <= 0.0) {
     step.model.set_var_bounds(*power.ppos, 0.0, 0.0);  // nothing comes out, however much it takes
@@ -120,13 +122,13 @@ void add_given_power(OpfStep& step, std::size_t i, const BatteryPower& power) {
   step.model.set_var_bounds(*power.pneg, 0.0, std::max(-P, 0.0));
   if (P != 0.0) {
     const LpVarPtr shedding = step.add_var("bat_shedding_", i, 0.0, std::abs(P));
-    vars.shedding.at(step.t, i) = shedding;
+    vars.shedding[i] = shedding;
     step.add_cst(P > 0.0 ? "batt_eq_PB_minus_slack_" : "batt_eq_PB_plus_slack_", i,
-                 vars.p.at(step.t, i) + (P > 0.0 ? 1.0 : -1.0) * LpExp(shedding) == P);
+                 vars.p[i] + (P > 0.0 ? 1.0 : -1.0) * LpExp(shedding) == P);
     step.objective.addTerm(*shedding, P > 0.0 ? batteries.cost_1[i] : withdrawal_shedding_cost);
   }
-  vars.producing.at(step.t, i) = 1.0;
-  vars.e.at(step.t, i) = energy_before(step, i);
+  vars.producing[i] = 1.0;
+  vars.e[i] = energy_before(step, i);
 }
 
 }  // namespace
@@ -136,32 +138,34 @@ void add_batteries(OpfStep& step) {
   BatteryVars& vars = step.vars.battery_vars;
   for (std::size_t i = 0; i < batteries.nelm; ++i) {
     if (!batteries.active[i]) {
-      vars.e.at(step.t, i) = energy_before(step, i);
+      vars.e[i] = energy_before(step, i);
       continue;
     }
     const BatteryPower power{.ppos = step.add_var("batt_ppos_", i, 0.0, lp_infinity),
                              .pneg = step.add_var("batt_pneg_", i, 0.0, lp_infinity)};
-    vars.p.at(step.t, i) = power.ppos - power.pneg;
+    vars.p[i] = power.ppos - power.pneg;
     if (batteries.dispatchable[i]) {
       add_dispatched(step, i, power);
     } else {
       add_given_power(step, i, power);
     }
-    step.add_generation(batteries.bus_idx[i], vars.p.at(step.t, i));
+    step.add_generation(batteries.bus_idx[i], vars.p[i]);
   }
 }
 
 // A binary for each of them finds the best. In a large model that takes too long: there each keeps to what it does more
 // of, the clearest third first, so that the others may still think better of it.
-std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model) {
+std::size_t separate_charging(const LpResult& solution, const std::vector<LinearOpfVars>& steps, LpModel& model) {
   constexpr double noise = 1e-5;
   constexpr std::size_t small_model = 1000;  // columns
   const bool is_small = model.vars().size() <= small_model;
   std::vector<BatteryPower> burning;
-  for (std::size_t k = 0; k < vars.ppos.cells.size(); ++k) {
-    if (!std::holds_alternative<LpVarPtr>(vars.ppos.cells[k].value)) continue;
-    const BatteryPower power{.ppos = vars.ppos.cells[k].asVar(), .pneg = vars.pneg.cells[k].asVar()};
-    if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
+  for (const BatteryVars& vars : steps | std::views::transform(&LinearOpfVars::battery_vars)) {
+    for (std::size_t i = 0; i < vars.count; ++i) {
+      if (!std::holds_alternative<LpVarPtr>(vars.ppos[i].value)) continue;
+      const BatteryPower power{.ppos = vars.ppos[i].asVar(), .pneg = vars.pneg[i].asVar()};
+      if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
+    }
   }
   if (!is_small) {
     const auto net = [&](const BatteryPower& power) {

@@ -9,19 +9,20 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace zelk {
 
-BranchLosses::BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective, Solve solve)
+BranchLosses::BranchLosses(const std::vector<LinearOpfVars>& steps, LpModel& model, const LpExp& objective, Solve solve)
     : model_(model), solve_(std::move(solve)) {
-  for (std::size_t t = 0; t < vars.z_pos.n_rows; ++t) {
+  for (const BranchVars& vars : steps | std::views::transform(&LinearOpfVars::branch_vars)) {
     Step step;
-    for (std::size_t i = 0; i < vars.z_pos.n_cols; ++i) {
-      const auto* z = std::get_if<LpVarPtr>(&vars.z_pos.at(t, i).value);
+    for (std::size_t i = 0; i < vars.count; ++i) {
+      const auto* z = std::get_if<LpVarPtr>(&vars.z_pos[i].value);
       if (!z) continue;
       step.branches.push_back({.way = *z,
-                               .against = vars.z_neg.at(t, i).asVar(),
-                               .row = std::get<LpCstPtr>(vars.z_row.at(t, i).value),
+                               .against = vars.z_neg[i].asVar(),
+                               .row = std::get<LpCstPtr>(vars.z_row[i].value),
                                .cost = objective.coefficients.find((*z)->idx)->second});
     }
     if (!step.branches.empty()) steps_.push_back(std::move(step));

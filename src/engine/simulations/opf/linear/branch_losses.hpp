@@ -19,7 +19,7 @@ class BranchLosses {
   using Solve = std::function<LpResult()>;
 
   /// Of a model without losses there are none. `solve` answers the model as it stands, by its costs alone.
-  BranchLosses(const BranchVars& vars, LpModel& model, const LpExp& objective, Solve solve);
+  BranchLosses(const std::vector<LinearOpfVars>& steps, LpModel& model, const LpExp& objective, Solve solve);
 
   /// Where solving begins: the corner of the answer without losses, with each branch losing what its flow
   /// asks for. None for models without losses, and for those with integers.

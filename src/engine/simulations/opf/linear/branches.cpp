@@ -45,7 +45,7 @@ LpAtom phase_shift(OpfStep& step, std::size_t i) {
   if (controls.tap_phase_control_mode[i] == TapPhaseControl::Pf) {
     tau = step.add_var("tap_ang_", i, controls.tap_angle_min[i], controls.tap_angle_max[i]);
   }
-  return step.vars.branch_vars.tap_angles.at(step.t, i) = tau;
+  return step.vars.branch_vars.tap_angles[i] = tau;
 }
 
 void add_losses(OpfStep& step, std::size_t i, double b) {
@@ -56,11 +56,11 @@ void add_losses(OpfStep& step, std::size_t i, double b) {
   if (k <= 0.0) return;  // a winding of several may have less than no resistance
   const LpVarPtr pos = step.add_var("z_flow_pos_", i, 0.0, lp_infinity);
   const LpVarPtr neg = step.add_var("z_flow_neg_", i, 0.0, lp_infinity);
-  vars.z_pos.at(step.t, i) = pos;
-  vars.z_neg.at(step.t, i) = neg;
-  vars.z_row.at(step.t, i) = step.add_cst("z_flow_", i, vars.flows.at(step.t, i) - pos + neg == 0.0);
+  vars.z_pos[i] = pos;
+  vars.z_neg[i] = neg;
+  vars.z_row[i] = step.add_cst("z_flow_", i, vars.flows[i] - pos + neg == 0.0);
   const LpExp losses = k * (pos + neg);
-  vars.losses.at(step.t, i) = losses;
+  vars.losses[i] = losses;
   step.objective += losses;
   for (const arma::sword bus : {branches.F[i], branches.T[i]}) {
     step.balances[bus].addExp(losses, -0.5);
@@ -74,12 +74,12 @@ void add_overload(OpfStep& step, std::size_t i) {
   const LpVarPtr within = step.add_dependent_var("flow_", i, -rate, rate);
   const LpVarPtr pos = step.add_var("flow_slack_pos_", i, 0.0, lp_infinity);
   const LpVarPtr neg = step.add_var("flow_slack_neg_", i, 0.0, lp_infinity);
-  vars.flow_slack_pos.at(step.t, i) = pos;
-  vars.flow_slack_neg.at(step.t, i) = neg;
-  step.add_cst("flow_limit_", i, vars.flows.at(step.t, i) + pos - neg - within == 0.0);
+  vars.flow_slack_pos[i] = pos;
+  vars.flow_slack_neg[i] = neg;
+  step.add_cst("flow_limit_", i, vars.flows[i] + pos - neg - within == 0.0);
   LpExp cost = branches.overload_cost[i] * (pos + neg);
   step.objective += cost;
-  vars.overload_cost.at(step.t, i) = std::move(cost);
+  vars.overload_cost[i] = std::move(cost);
 }
 
 }  // namespace
@@ -89,14 +89,14 @@ void add_branches(OpfStep& step) {
   BranchVars& vars = step.vars.branch_vars;
   const arma::vec b = compute_linear_susceptances(branches, step.nc.active_branch_data.tap_module);
   for (std::size_t i = 0; i < branches.nelm; ++i) {
-    vars.rates(step.t, i) = branches.rates[i];
+    vars.rates[i] = branches.rates[i];
     if (!branches.active[i]) continue;
-    const LpMat& potential = branches.dc[i] ? step.vars.bus_vars.vm : step.vars.bus_vars.va;
-    LpExp flow = potential.at(step.t, branches.F[i]);
-    flow -= potential.at(step.t, branches.T[i]);
+    const LpAtoms& potential = branches.dc[i] ? step.vars.bus_vars.vm : step.vars.bus_vars.va;
+    LpExp flow = potential[branches.F[i]];
+    flow -= potential[branches.T[i]];
     if (!branches.dc[i]) flow -= phase_shift(step, i);
-    vars.flows.at(step.t, i) = b[i] * std::move(flow);
-    step.add_transfer(branches.F[i], branches.T[i], vars.flows.at(step.t, i));
+    vars.flows[i] = b[i] * std::move(flow);
+    step.add_transfer(branches.F[i], branches.T[i], vars.flows[i]);
     if (step.options.add_losses_approximation) add_losses(step, i, b[i]);
     if (branches.monitor_loading[i] && branches.rates[i] < unlimited_rate) add_overload(step, i);
   }
@@ -109,16 +109,16 @@ void add_nodal_balance(OpfStep& step) {
     if (!buses.active[bus]) continue;
     LpExp& balance = step.balances[bus];
     if (!balance.coefficients.empty()) {
-      vars.kirchhoff.at(step.t, bus) = step.add_cst("kirchhoff_", bus, std::move(balance) == 0.0);
+      vars.kirchhoff[bus] = step.add_cst("kirchhoff_", bus, std::move(balance) == 0.0);
       continue;
     }
-    const LpAtom& va = vars.va.at(step.t, bus);
+    const LpAtom& va = vars.va[bus];
     if (std::holds_alternative<LpVarPtr>(va.value)) step.add_cst("island_bus_", bus, va == 0.0);
     step.log.add_warning("bus isolated", zelk::format("{}@t={}", buses.names[bus], step.nc.t_idx),
                          balance.offset == 0.0 ? "" : zelk::format("{:f} MW", balance.offset * step.nc.Sbase));
   }
   for (const arma::uword bus : step.nc.get_simulation_indices().vd) {
-    const auto* angle = std::get_if<LpVarPtr>(&vars.va.at(step.t, bus).value);
+    const auto* angle = std::get_if<LpVarPtr>(&vars.va[bus].value);
     const double given = std::arg(buses.Vbus[bus]);
     if (angle) step.model.set_var_bounds(**angle, given, given);
   }

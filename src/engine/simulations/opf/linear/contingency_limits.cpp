@@ -19,18 +19,18 @@ namespace zelk {
 
 namespace {
 
-arma::vec values(const LpMat& cells, std::size_t t, const LpResult& solution) {
-  arma::vec values(cells.n_cols);
-  for (std::size_t i = 0; i < cells.n_cols; ++i) values[i] = cells.at(t, i).eval(solution);
+arma::vec values(const LpAtoms& atoms, const LpResult& solution) {
+  arma::vec values(atoms.size());
+  for (std::size_t i = 0; i < atoms.size(); ++i) values[i] = atoms[i].eval(solution);
   return values;
 }
 
 /// Adds what row `branch` of the factors makes of the devices' flows.
-void add_row(LpExp& flow, const arma::sp_mat& factors, const arma::uvec& devices, const LpMat& flows, std::size_t t,
+void add_row(LpExp& flow, const arma::sp_mat& factors, const arma::uvec& devices, const LpAtoms& flows,
              std::size_t branch) {
   for (std::size_t k = 0; k < factors.n_cols; ++k) {
     const double factor = factors(branch, k);
-    if (factor != 0.0) LpAtom::addAtomToExp(flow, flows.at(t, devices[k]), factor);
+    if (factor != 0.0) LpAtom::addAtomToExp(flow, flows[devices[k]], factor);
   }
 }
 
@@ -81,10 +81,10 @@ ContingencyLimits::Limit ContingencyLimits::add_limit(std::size_t t, std::size_t
                                                       LpExp& objective) const {
   const Step& step = steps_[t];
   const LinearMultiContingency& factors = *step.factors[contingency];
-  LpExp flow = vars.branch_vars.flows.at(t, branch);
-  add_row(flow, factors.mlodf_factors, factors.branch_indices, vars.branch_vars.flows, t, branch);
-  add_row(flow, factors.hvdc_odf, factors.hvdc_indices, vars.hvdc_vars.flows, t, branch);
-  add_row(flow, factors.vsc_odf, factors.vsc_indices, vars.vsc_vars.flows, t, branch);
+  LpExp flow = vars.branch_vars.flows[branch];
+  add_row(flow, factors.mlodf_factors, factors.branch_indices, vars.branch_vars.flows, branch);
+  add_row(flow, factors.hvdc_odf, factors.hvdc_indices, vars.hvdc_vars.flows, branch);
+  add_row(flow, factors.vsc_odf, factors.vsc_indices, vars.vsc_vars.flows, branch);
 
   const std::string suffix = zelk::format("{}_{}_{}", t, branch, contingency);
   Limit limit{t, contingency, branch, model.add_var("br_cst_flow_pos_sl_" + suffix, 0.0),
@@ -96,15 +96,16 @@ ContingencyLimits::Limit ContingencyLimits::add_limit(std::size_t t, std::size_t
   return limit;
 }
 
-std::size_t ContingencyLimits::add_broken(const LpResult& solution, const LinearOpfVars& vars, LpModel& model,
-                                          LpExp& objective) {
+std::size_t ContingencyLimits::add_broken(const LpResult& solution, const std::vector<LinearOpfVars>& steps,
+                                          LpModel& model, LpExp& objective) {
   constexpr double tolerance = 1e-6;  // that of the solver
   const std::size_t before = limits_.size();
   for (std::size_t t = 0; t < steps_.size(); ++t) {
     const Step& step = steps_[t];
-    const arma::vec flows = values(vars.branch_vars.flows, t, solution);
-    const arma::vec hvdc = values(vars.hvdc_vars.flows, t, solution);
-    const arma::vec vsc = values(vars.vsc_vars.flows, t, solution);
+    const LinearOpfVars& vars = steps[t];
+    const arma::vec flows = values(vars.branch_vars.flows, solution);
+    const arma::vec hvdc = values(vars.hvdc_vars.flows, solution);
+    const arma::vec vsc = values(vars.vsc_vars.flows, solution);
     for (std::size_t c = 0; c < step.factors.size(); ++c) {
       const arma::vec after = step.factors[c]->get_contingency_flows(flows, hvdc, vsc);
       for (std::size_t k = 0; k < after.n_elem; ++k) {

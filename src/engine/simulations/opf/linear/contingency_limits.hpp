@@ -30,7 +30,8 @@ class ContingencyLimits {
   void add_step(const OpfStep& step);
 
   /// Adds the limits that the solution breaks, and returns how many.
-  std::size_t add_broken(const LpResult& solution, const LinearOpfVars& vars, LpModel& model, LpExp& objective);
+  std::size_t add_broken(const LpResult& solution, const std::vector<LinearOpfVars>& steps, LpModel& model,
+                         LpExp& objective);
 
   /// The limits that stay broken, as their overload was cheaper than relief.
   std::vector<Overload> find_overloads(const LpResult& solution) const;

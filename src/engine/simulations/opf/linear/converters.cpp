@@ -26,8 +26,8 @@ LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
     throw std::invalid_argument(
         zelk::format("HVDC line {} follows the angles of its buses, but a DC bus has none", links.names[i]));
   }
-  const LpVarPtr& from = step.vars.bus_vars.va.at(step.t, links.F[i]).asVar();
-  const LpVarPtr& to = step.vars.bus_vars.va.at(step.t, links.T[i]).asVar();
+  const LpVarPtr& from = step.vars.bus_vars.va[links.F[i]].asVar();
+  const LpVarPtr& to = step.vars.bus_vars.va[links.T[i]].asVar();
   const double Pmax = step.per_unit(links.rates[i]);
   const double P0 = step.per_unit(links.Pset[i]);
   double k = step.per_unit(links.angle_droop[i]) / degree;
@@ -88,10 +88,10 @@ LpVarPtr add_hvdc_flow(OpfStep& step, std::size_t i) {
 void add_hvdc_links(OpfStep& step) {
   const HvdcData& links = step.nc.hvdc_data;
   for (std::size_t i = 0; i < links.nelm; ++i) {
-    step.vars.hvdc_vars.rates(step.t, i) = links.rates[i];
+    step.vars.hvdc_vars.rates[i] = links.rates[i];
     if (!links.active[i]) continue;
     const LpVarPtr P = add_hvdc_flow(step, i);
-    step.vars.hvdc_vars.flows.at(step.t, i) = P;
+    step.vars.hvdc_vars.flows[i] = P;
     step.add_transfer(links.F[i], links.T[i], P);
   }
 }
@@ -100,11 +100,11 @@ void add_vsc_converters(OpfStep& step) {
   const VscData& converters = step.nc.vsc_data;
   bool holds_voltage = converters.nelm == 0;
   for (std::size_t i = 0; i < converters.nelm; ++i) {
-    step.vars.vsc_vars.rates(step.t, i) = converters.rates[i];
+    step.vars.vsc_vars.rates[i] = converters.rates[i];
     if (!converters.active[i]) continue;
     const double rate = step.per_unit(converters.rates[i]);
     const LpVarPtr P = step.add_var("vsc_flow_", i, -rate, rate);
-    step.vars.vsc_vars.flows.at(step.t, i) = P;
+    step.vars.vsc_vars.flows[i] = P;
     step.add_transfer(converters.F[i], converters.T[i], P);
     holds_voltage = holds_voltage || converters.control1[i] == ConverterControlType::Vm_dc ||
                     converters.control2[i] == ConverterControlType::Vm_dc;

@@ -48,14 +48,14 @@ void add_reservoirs(OpfStep& step) {
   FluidNodeVars& vars = step.vars.fluid_node_vars;
   for (std::size_t i = 0; i < nodes.nelm; ++i) {
     const LpVarPtr spillage = step.add_var("NodeSpillage_", i, 0.0, lp_infinity);
-    vars.spillage.at(step.t, i) = spillage;
+    vars.spillage[i] = spillage;
     step.objective.addTerm(*spillage, step.per_unit(nodes.spillage_cost[i]));
     const double lowest = nodes.min_soc[i] * nodes.max_level[i];
     // A reservoir that begins below its lowest level may stay there.
     const LpVarPtr level =
-        step.add_dependent_var("level_", i, std::min(lowest, step.stored_before.reservoirs[i]) / volume_unit,
+        step.add_dependent_var("level_", i, std::min(lowest, step.last.stored().reservoirs[i]) / volume_unit,
                                nodes.max_soc[i] * nodes.max_level[i] / volume_unit);
-    vars.current_level.at(step.t, i) = volume_unit * level;
+    vars.current_level[i] = volume_unit * level;
     if (nodes.min_level[i] > lowest) {
       step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], zelk::format("{:f}", lowest),
                          zelk::format("{:f}", nodes.min_level[i]), "FluidNode");
@@ -68,13 +68,13 @@ void add_paths(OpfStep& step) {
   FluidNodeVars& vars = step.vars.fluid_node_vars;
   for (std::size_t i = 0; i < paths.nelm; ++i) {
     const LpVarPtr flow = step.add_var("hflow_", i, paths.min_flow[i], paths.max_flow[i]);
-    step.vars.fluid_path_flow.at(step.t, i) = flow;
+    step.vars.fluid_path_flow[i] = flow;
     if (paths.source[i] < 0 || paths.target[i] < 0) {
       step.log.add_error("Skipping fluid path with unresolved endpoint", paths.names[i]);
       continue;
     }
-    vars.flow_in.at(step.t, paths.target[i]) += LpExp(flow);
-    vars.flow_out.at(step.t, paths.source[i]) += LpExp(flow);
+    vars.flow_in[paths.target[i]] += LpExp(flow);
+    vars.flow_out[paths.source[i]] += LpExp(flow);
   }
 }
 
@@ -101,9 +101,8 @@ void add_plants(OpfStep& step, const FluidInjectionData& plants, const PlantKind
     const double efficiency = kind.draws_power ? 1.0 / plants.efficiency[i] : plants.efficiency[i];
     const double coefficient =
         hydro_coefficient(step.log, kind.name, plants.max_flow_rate[i], efficiency, bound, step.nc.Sbase);
-    const LpExp flow =
-        (kind.draws_power ? -coefficient : coefficient) * step.vars.gen_vars.p.at(step.t, generator).toExp();
-    step.vars.fluid_injection_flow.at(step.t, kind.first + i) = flow;
+    const LpExp flow = (kind.draws_power ? -coefficient : coefficient) * step.vars.gen_vars.p[generator].toExp();
+    step.vars.fluid_injection_flow[kind.first + i] = flow;
     take(node, flow);
     const double wrong = kind.draws_power ? generators.pmax[generator] : -generators.pmin[generator];
     if (wrong > 0.0) {
@@ -119,11 +118,11 @@ void add_balances(OpfStep& step) {
   const FluidNodeData& nodes = step.nc.fluid_node_data;
   FluidNodeVars& vars = step.vars.fluid_node_vars;
   for (std::size_t i = 0; i < nodes.nelm; ++i) {
-    const auto at = [&](const LpMat& of) { return of.at(step.t, i).toExp(); };
-    const LpExp before =
-        step.follows_another() ? vars.current_level.at(step.t - 1, i).toExp() : step.stored_before.reservoirs[i];
+    const auto at = [&](const LpAtoms& of) { return of[i].toExp(); };
+    const LinearOpfVars* last = step.last.vars();
+    const LpExp before = last ? last->fluid_node_vars.current_level[i].toExp() : step.last.stored().reservoirs[i];
     const LpExp gain = nodes.inflow[i] + at(vars.flow_in) + at(vars.p2x_flow) - at(vars.spillage) - at(vars.flow_out);
-    vars.node_balance.at(step.t, i) =
+    vars.node_balance[i] =
         step.add_cst("nodal_balance_", i, (at(vars.current_level) - before) / volume_unit == step.hours * gain);
   }
 }
@@ -140,17 +139,17 @@ void add_fluid_network(OpfStep& step) {
   add_plants(step, nc.fluid_turbine_data, {"turbine", "Turbine", false, 0},
              [&](std::size_t node, const LpExp& flow) { turbined[node] += flow; });
   for (const auto& [node, flow] : turbined) {
-    step.add_cst("turbine_river_", node, vars.flow_out.at(step.t, node) - flow == 0.0);
+    step.add_cst("turbine_river_", node, vars.flow_out[node] - flow == 0.0);
   }
   std::map<std::size_t, LpExp> pumped;
   const std::size_t turbines = nc.fluid_turbine_data.nelm;
   add_plants(step, nc.fluid_pump_data, {"pump", "Pump", true, turbines},
              [&](std::size_t node, const LpExp& flow) { pumped[node] += flow; });
   for (const auto& [node, flow] : pumped) {
-    step.add_cst("pump_river_", node, vars.flow_in.at(step.t, node) - flow == 0.0);
+    step.add_cst("pump_river_", node, vars.flow_in[node] - flow == 0.0);
   }
   add_plants(step, nc.fluid_p2x_data, {"p2x", "P2X", true, turbines + nc.fluid_pump_data.nelm},
-             [&](std::size_t node, const LpExp& flow) { vars.p2x_flow.at(step.t, node) += flow; });
+             [&](std::size_t node, const LpExp& flow) { vars.p2x_flow[node] += flow; });
   add_balances(step);
 }
 

@@ -24,7 +24,7 @@
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
-#include "engine/simulations/opf/linear/opf_step.hpp"
+#include "engine/simulations/opf/linear/linear_opf.hpp"
 
 namespace zelk {
 
@@ -65,7 +65,7 @@ LpExp curve_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
     cost.addTerm(*block, c1 + c2 * width * static_cast<double>(2 * k + 1));
     sum += block;
   }
-  const LpVarPtr& p = step.vars.gen_vars.p.at(step.t, i).asVar();
+  const LpVarPtr& p = step.vars.gen_vars.p[i].asVar();
   p->is_dependent = true;
   step.add_cst("gen_quad_balance_", i, sum == LpExp(p));
   return cost;
@@ -73,7 +73,7 @@ LpExp curve_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
 
 LpExp energy_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
   const GeneratorData& generators = step.nc.generator_data;
-  const LpExp p = step.vars.gen_vars.p.at(step.t, i);
+  const LpExp p = step.vars.gen_vars.p[i];
   const double c2 = generators.cost_2[i];
   if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
   if (!step.options.quadratic_costs || c2 == 0.0) return generators.cost_1[i] * p;
@@ -93,7 +93,7 @@ LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitm
 /// A price per MWh alone, without a curve.
 LpExp linear_cost(const OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
-  const LpExp p = step.vars.gen_vars.p.at(step.t, i);
+  const LpExp p = step.vars.gen_vars.p[i];
   if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
   return generators.cost_1[i] * p + step.per_unit(generators.cost_0[i]);
 }
@@ -104,15 +104,15 @@ LpExp add_given_power(OpfStep& step, std::size_t i) {
   GenerationVars& vars = step.vars.gen_vars;
   const double P0 = step.per_unit(generators.p[i]);
   LpExp cost;
-  vars.p.at(step.t, i) = P0;
+  vars.p[i] = P0;
   if (P0 != 0.0) {
     const LpVarPtr shedding = step.add_var("gen_shedding_", i, 0.0, std::abs(P0));
-    vars.shedding.at(step.t, i) = shedding;
-    vars.p.at(step.t, i) = P0 > 0.0 ? P0 - LpExp(shedding) : P0 + LpExp(shedding);
+    vars.shedding[i] = shedding;
+    vars.p[i] = P0 > 0.0 ? P0 - LpExp(shedding) : P0 + LpExp(shedding);
     const double price = step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i];
     cost.addTerm(*shedding, P0 > 0.0 ? price : withdrawal_shedding_cost);
   }
-  vars.producing.at(step.t, i) = 1.0;
+  vars.producing[i] = 1.0;
   if (generators.must_run[i]) {
     step.log.add_warning("Ignoring must run, because it is not dispatchable", "Generator", generators.names[i]);
   }
@@ -128,15 +128,15 @@ void add_each_generator(OpfStep& step, AddDispatched&& add_dispatched) {
   for (std::size_t i = 0; i < generators.nelm; ++i) {
     if (!generators.active[i]) continue;
     LpExp cost = generators.dispatchable[i] ? add_dispatched(i) : add_given_power(step, i);
-    step.add_generation(generators.bus_idx[i], vars.p.at(step.t, i));
+    step.add_generation(generators.bus_idx[i], vars.p[i]);
     step.objective += cost;
-    vars.cost.at(step.t, i) = std::move(cost);
+    vars.cost[i] = std::move(cost);
   }
 }
 
 LpVarPtr add_power(OpfStep& step, std::size_t i) {
   const LpVarPtr p = step.add_var("gen_p_", i, -lp_infinity, lp_infinity);
-  step.vars.gen_vars.p.at(step.t, i) = p;
+  step.vars.gen_vars.p[i] = p;
   return p;
 }
 
@@ -158,44 +158,68 @@ void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpV
   const GeneratorData& generators = step.nc.generator_data;
   const double pmin = step.per_unit(generators.pmin[i]);
   const double pmax = step.per_unit(generators.pmax[i]);
-  step.vars.gen_vars.pmin(step.t, i) = pmin;
+  step.vars.gen_vars.pmin[i] = pmin;
   step.model.set_var_bounds(*p, std::min(pmin, 0.0), std::max(pmax, 0.0));
   step.add_cst(lower, i, p - pmin * runs >= 0.0);
   step.add_cst(upper, i, p - pmax * runs <= 0.0);
 }
 
-/// The ramp from the state at step `from` to that at step `to`: backwards in time it limits the way down. `jumps` is 1
-/// where the unit starts or stops in between, a number for one that can't.
-void add_ramp(OpfStep& step, std::size_t i, double ramp, std::size_t from, std::size_t to, const LpExp& jumps) {
-  const GenerationVars& vars = step.vars.gen_vars;
-  const char* name = from < to ? "ramp_up_" : "ramp_dwn_";
+/// Between what limits a unit feeds in.
+std::pair<double, double> range_of(const LpAtom& p) {
+  if (const auto* given = std::get_if<double>(&p.value)) return {*given, *given};
+  if (const auto* var = std::get_if<LpVarPtr>(&p.value)) return {(*var)->lb, (*var)->ub};
+  return {-lp_infinity, lp_infinity};
+}
+
+/// The ramp between two steps: backwards in time it limits the way down. `jumps` is 1 where the unit starts or stops in
+/// between, a number for one that can't.
+///
+/// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
+void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& from, const GenerationVars& to,
+              const LpExp& jumps) {
+  if (ramp > range_of(to.p[i]).second - range_of(from.p[i]).first) return;
+  const bool is_up = &to == &step.vars.gen_vars;
+  const char* name = is_up ? "ramp_up_" : "ramp_dwn_";
   const double jump = std::max(ramp, step.per_unit(step.nc.generator_data.pmin[i]));
-  const LpExp change = vars.p.at(to, i).toExp() - vars.p.at(from, i).toExp();
-  const bool was_out_of_service = std::holds_alternative<double>(vars.p.at(step.t - 1, i).value);
+  const LpExp change = to.p[i].toExp() - from.p[i].toExp();
+  const bool was_out_of_service = std::holds_alternative<double>((is_up ? from : to).p[i].value);
   if (jumps.coefficients.empty() || was_out_of_service) {
     step.add_cst(name, i, change <= (was_out_of_service ? jump : ramp));
     return;
   }
-  const auto* runs_before = std::get_if<LpVarPtr>(&vars.producing.at(from, i).value);
-  const auto* runs_after = std::get_if<LpVarPtr>(&vars.producing.at(to, i).value);
-  if (!runs_before || !runs_after || vars.pmin(from, i) < 0.0 || vars.pmin(to, i) < 0.0) {
+  const auto* runs_before = std::get_if<LpVarPtr>(&from.producing[i].value);
+  const auto* runs_after = std::get_if<LpVarPtr>(&to.producing[i].value);
+  const double pmin = from.pmin[i];
+  if (!runs_before || !runs_after || pmin < 0.0 || to.pmin[i] < 0.0) {
     step.add_cst(name, i, change <= ramp + (jump - ramp) * jumps);
     return;
   }
-  const double pmin = vars.pmin(from, i);
-  const double pmax = vars.p.at(to, i).asVar()->ub;
+  const double pmax = to.p[i].asVar()->ub;
   step.add_cst(name, i, change <= (ramp + pmin) * *runs_after - pmin * *runs_before - (ramp + pmin - jump) * jumps);
   if (jump >= pmax) return;
-  step.add_cst(from < to ? "ramp_start_" : "ramp_stop_", i,
-               vars.p.at(to, i) + (pmax - jump) * jumps <= pmax * *runs_after);
+  step.add_cst(is_up ? "ramp_start_" : "ramp_stop_", i, to.p[i] + (pmax - jump) * jumps <= pmax * *runs_after);
 }
 
-/// How much less a unit can feed in than at the step before. Its limits may have been others there.
-double greatest_fall(const OpfStep& step, std::size_t i) {
-  const GeneratorData& generators = step.nc.generator_data;
-  const auto* before = std::get_if<LpVarPtr>(&step.vars.gen_vars.p.at(step.t - 1, i).value);
-  const double pmax = step.per_unit(generators.pmax[i]);
-  return (before ? std::max(pmax, (*before)->ub) : lp_infinity) - step.per_unit(std::min(generators.pmin[i], 0.0));
+/// No generator breaks a ramp, pays for a start or stop, or is gone again once it was built.
+bool can_follow(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                std::uint64_t t) {
+  constexpr double noise = 1e-4;  // MW
+  const OptimalPowerFlowOptions& options = study.options;
+  const bool has_ramps = options.ramp_constraints && !options.skip_generation_limits;
+  const bool may_stop = options.dispatch_mode == OpfDispatchMode::UnitCommitment;
+  const double hours = hours_between(results.time_array, last, t);
+  for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
+    const Generator& unit = *study.grid.generators[i];
+    if (!unit.active.get(t) || !unit.enabled_dispatch.get(t)) continue;
+    const double rise = results.generator_power(i, t) - results.generator_power(i, last);
+    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
+    if (has_ramps && !keeps_ramps) return false;
+    if (results.generator_invested(i, t) < results.generator_invested(i, last)) return false;
+    const bool changes = results.generator_producing(i, t) != results.generator_producing(i, last);
+    const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
+    if (may_stop && (least < 0.0 || (changes && most > 0.0))) return false;
+  }
+  return true;
 }
 
 /// Whether the unit has a ramp that counts.
@@ -205,26 +229,25 @@ bool has_ramp(const OpfStep& step, std::size_t i) {
   return step.options.ramp_constraints && !step.options.skip_generation_limits && !has_none;
 }
 
-/// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
 void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
-  if (!has_ramp(step, i) || (!step.is_joined() && !step.is_apart)) return;
+  if (!has_ramp(step, i)) return;
+  const LinearOpfVars* last = step.last.vars(can_follow);
+  if (!last && !step.is_apart) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
   const double range = pmax - std::min(generators.pmin[i], 0.0);
   const double up = step.hours_since_last * generators.ramp_up[i];
-  if (!(up > range)) {
-    if (step.t > 0) add_ramp(step, i, step.per_unit(up), step.t - 1, step.t, starting_up);
-  } else if (generators.ramp_up[i] < lp_infinity) {
+  const double down = step.hours_since_last * generators.ramp_down[i];
+  if (up > range && generators.ramp_up[i] < lp_infinity) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], zelk::format("{:f}", up),
                          zelk::format("{:f}", pmax));
   }
-  const double down = step.hours_since_last * generators.ramp_down[i];
+  if (last) add_ramp(step, i, step.per_unit(up), last->gen_vars, step.vars.gen_vars, starting_up);
   if (down < -range) {
     step.log.add_error("Generator ramp down lower than -Pmax", generators.names[i], zelk::format("{:f}", down),
                        zelk::format("{:f}", -pmax));
-  } else if (step.t > 0 && !(generators.ramp_down[i] >= lp_infinity) &&
-             !(step.per_unit(down) > greatest_fall(step, i))) {
-    add_ramp(step, i, step.per_unit(down), step.t, step.t - 1, shutting_down);
+  } else if (last) {
+    add_ramp(step, i, step.per_unit(down), step.vars.gen_vars, last->gen_vars, shutting_down);
   }
 }
 
@@ -235,7 +258,7 @@ void warn_of_must_run(OpfStep& step, std::size_t i, const char* message) {
 
 void warn_of_minimum_times(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
-  if (step.t > 0 || (generators.min_time_up[i] <= 0.0 && generators.min_time_down[i] <= 0.0)) return;
+  if (generators.min_time_up[i] <= 0.0 && generators.min_time_down[i] <= 0.0) return;
   step.log.add_warning("Unit commitment doesn't keep minimum up and down times", generators.names[i]);
 }
 
@@ -246,23 +269,22 @@ constexpr auto no_commitment = "Must run has no further effects since unit commi
 LpExp ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  return matters && step.is_joined() ? step.vars.gen_vars.producing.at(step.t - 1, i).toExp() : LpExp(1.0);
+  const LinearOpfVars* last = matters ? step.last.vars(can_follow) : nullptr;
+  return last ? last->gen_vars.producing[i].toExp() : LpExp(1.0);
 }
 
-/// Makes the binaries of a generator and ties them to the step before.
+/// Makes the binaries of a generator. Where nobody knows whether it ran before, it neither starts nor stops.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
-  GenerationVars& vars = step.vars.gen_vars;
-  const std::size_t t = step.t;
-  const auto add_bin = [&](const char* name) { return step.is_apart ? LpVarPtr() : step.add_bin(name, i); };
-  const LpVarPtr starting_up = add_bin("gen_starting_up_");
   const LpVarPtr producing = step.add_bin("gen_producing_", i);
-  const LpVarPtr shutting_down = add_bin("gen_shutting_down_");
-  vars.producing.at(t, i) = producing;
+  step.vars.gen_vars.producing[i] = producing;
+  const LpExp ran = ran_before(step, i);
   if (step.is_apart) return {producing};
-  vars.starting_up.at(t, i) = starting_up;
-  step.add_cst(t == 0 ? "binary_alg1_" : "binary_alg3_", i,
-               starting_up - shutting_down == producing - ran_before(step, i));
-  step.add_cst(t == 0 ? "binary_alg2_" : "binary_alg4_", i, starting_up + shutting_down <= 1.0);
+  const LpVarPtr starting_up = step.add_bin("gen_starting_up_", i);
+  const LpVarPtr shutting_down = step.add_bin("gen_shutting_down_", i);
+  step.vars.gen_vars.starting_up[i] = starting_up;
+  const bool is_first = ran.coefficients.empty();
+  step.add_cst(is_first ? "binary_alg1_" : "binary_alg3_", i, starting_up - shutting_down == producing - ran);
+  step.add_cst(is_first ? "binary_alg2_" : "binary_alg4_", i, starting_up + shutting_down <= 1.0);
   return {producing, starting_up, shutting_down};
 }
 
@@ -285,7 +307,7 @@ void add_generators_uc(OpfStep& step) {
     if (generators.must_run[i]) {
       warn_of_must_run(step, i, "Unit commitment overridden by must run");
       const LpExp starting_up = 1.0 - ran_before(step, i);
-      step.vars.gen_vars.producing.at(step.t, i) = 1.0;
+      step.vars.gen_vars.producing[i] = 1.0;
       set_limits(step, i, p);
       add_ramps(step, i, starting_up);
       return add_generator_cost(step, i) + step.paid_once(generators.startup_cost[i]) * starting_up;
@@ -302,32 +324,12 @@ void add_generators_uc(OpfStep& step) {
   });
 }
 
-bool can_follow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
-                const OptimalPowerFlowResults& results, std::uint64_t last, std::uint64_t t, double hours) {
-  constexpr double noise = 1e-4;  // MW
-  const bool has_ramps = options.ramp_constraints && !options.skip_generation_limits &&
-                         options.dispatch_mode != OpfDispatchMode::InterAreaRedispatch;
-  const bool may_stop = options.dispatch_mode == OpfDispatchMode::UnitCommitment;
-  for (std::size_t i = 0; i < grid.generators.size(); ++i) {
-    const Generator& unit = *grid.generators[i];
-    if (!unit.active.get(t) || !unit.enabled_dispatch.get(t)) continue;
-    const double rise = results.generator_power(i, t) - results.generator_power(i, last);
-    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
-    if (has_ramps && !keeps_ramps) return false;
-    if (results.generator_invested(i, t) < results.generator_invested(i, last)) return false;
-    const bool changes = results.generator_producing(i, t) != results.generator_producing(i, last);
-    const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
-    if (may_stop && (least < 0.0 || (changes && most > 0.0))) return false;
-  }
-  return true;
-}
-
-void count_starts(const GenerationVars& vars, LpModel& model) {
-  for (std::size_t i = 0; i < vars.starting_up.n_cols; ++i) {
+void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model) {
+  for (std::size_t i = 0; i < steps[0].gen_vars.count; ++i) {
     LpExp starts;
-    for (std::size_t t = 0; t < vars.starting_up.n_rows; ++t) starts += vars.starting_up.at(t, i);
+    for (const LinearOpfVars& step : steps) starts += step.gen_vars.starting_up[i];
     if (starts.coefficients.size() < 2) continue;
-    const LpVarPtr count = model.add_int(zelk::format("gen_starts_{}", i), 0.0, vars.starting_up.n_rows);
+    const LpVarPtr count = model.add_int(zelk::format("gen_starts_{}", i), 0.0, steps.size());
     model.add_cst(std::move(starts) == LpExp(count), zelk::format("binary_starts_0_{}", i));
   }
 }
@@ -341,14 +343,14 @@ void add_generators_redispatch(OpfStep& step) {
     const auto bus = static_cast<std::size_t>(generators.given_bus_idx[i]);
     const bool may_rise = sides.up_buses.contains(bus);
     const double P0 = step.per_unit(generators.p[i]);
-    vars.invested.at(step.t, i) = 1.0;
+    vars.invested[i] = 1.0;
     if (!may_rise && !sides.down_buses.contains(bus)) {
-      vars.p.at(step.t, i) = P0;
+      vars.p[i] = P0;
       return {};
     }
     const LpVarPtr p = add_power(step, i);
     const LpVarPtr dp = step.add_var("gen_dp_", i, may_rise ? 0.0 : -lp_infinity, may_rise ? lp_infinity : 0.0);
-    vars.dp.at(step.t, i) = dp;
+    vars.dp[i] = dp;
     step.add_cst(may_rise ? "gen_p_up_" : "gen_p_down_", i, p - dp == P0);
     warn_of_must_run(step, i, no_commitment);
     set_limits(step, i, p);
@@ -364,24 +366,24 @@ void add_generators_redispatch(OpfStep& step) {
 // A candidate that is built at a step stands at all later ones. Its price is that of the year.
 void add_generators_expansion(OpfStep& step) {
   const GeneratorData& generators = step.nc.generator_data;
-  LpMat& invested = step.vars.gen_vars.invested;
+  LpAtoms& invested = step.vars.gen_vars.invested;
   add_each_generator(step, [&](std::size_t i) {
     const LpVarPtr p = add_power(step, i);
     warn_of_must_run(step, i, no_commitment);
     if (!generators.investment_candidate[i]) {
       set_limits(step, i, p);
       add_ramps(step, i);
-      invested.at(step.t, i) = 1.0;
+      invested[i] = 1.0;
       return linear_cost(step, i);
     }
     const LpVarPtr built = step.add_bin("Ig_", i);
-    invested.at(step.t, i) = built;
+    invested[i] = built;
     const double pmax = step.per_unit(generators.pmax[i]);
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
-    const bool may_stand = step.is_joined();
-    const LpExp starting_up = built - (may_stand ? invested.at(step.t - 1, i).toExp() : LpExp());
-    if (may_stand) step.add_cst("persist_", i, starting_up >= 0.0);
+    const LinearOpfVars* last = step.last.vars(can_follow);
+    const LpExp starting_up = built - (last ? last->gen_vars.invested[i].toExp() : LpExp());
+    if (last) step.add_cst("persist_", i, starting_up >= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
     add_ramps(step, i, starting_up);
     return linear_cost(step, i);

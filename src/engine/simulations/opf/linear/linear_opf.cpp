@@ -63,14 +63,13 @@ void add_voltages(OpfStep& step) {
   const bool has_network = step.options.zonal_grouping == ZonalGrouping::NoGrouping;
   for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
     const bool is_dc = buses.is_dc[bus];
-    LpAtom& vm = step.vars.bus_vars.vm.at(step.t, bus);
+    LpAtom& vm = step.vars.bus_vars.vm[bus];
     vm = 1.0;
     if (!buses.active[bus] || !has_network || (is_dc && stands_still(buses, bus))) continue;
     if (is_dc) {
       vm = step.add_dependent_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
     } else {
-      step.vars.bus_vars.va.at(step.t, bus) =
-          step.add_dependent_var("Va_", bus, buses.angle_min[bus], buses.angle_max[bus]);
+      step.vars.bus_vars.va[bus] = step.add_dependent_var("Va_", bus, buses.angle_min[bus], buses.angle_max[bus]);
     }
   }
 }
@@ -81,7 +80,7 @@ void copy_to_merged_buses(OpfStep& step) {
   BusVars& vars = step.vars.bus_vars;
   for (std::size_t bus = 0; bus < step.nc.bus_data.nbus; ++bus) {
     const std::size_t first = step.merged_bus(bus);
-    for (LpMat* cells : {&vars.va, &vars.vm, &vars.kirchhoff}) cells->at(step.t, bus) = cells->at(step.t, first);
+    for (LpAtoms* of : {&vars.va, &vars.vm, &vars.kirchhoff}) (*of)[bus] = (*of)[first];
   }
 }
 
@@ -123,20 +122,22 @@ void add_nodal_capacity(OpfStep& step) {
     const LpVarPtr capacity = step.add_var("nodal_capacity_", k, 0.0, most);
     const LpExp power = sign * LpExp(capacity);
     step.objective.addTerm(*capacity, -worth);
-    step.vars.nodal_capacity.at(step.t, k) = power;
-    step.vars.bus_vars.bus_injection.at(step.t, bus) += power;
+    step.vars.nodal_capacity[k] = power;
+    step.vars.bus_vars.bus_injection[bus] += power;
   }
 }
 
 void add_network(OpfStep& step) {
+  const LpAtoms& injections = step.vars.bus_vars.bus_injection;
   if (step.options.zonal_grouping != ZonalGrouping::NoGrouping) {
-    if (step.nc.bus_data.nbus == 0) return;
-    step.vars.bus_vars.kirchhoff.at(step.t, 0) =
-        step.add_cst("copper_plate_", 0, step.vars.bus_vars.bus_injection.rowSum(step.t) == 0.0);
+    if (injections.empty()) return;
+    LpExp balance;
+    for (const LpAtom& injection : injections) balance += injection;
+    step.vars.bus_vars.kirchhoff[0] = step.add_cst("copper_plate_", 0, std::move(balance) == 0.0);
     return;
   }
   require_limits(step.nc, {DeviceKindCode::Branch, DeviceKindCode::Hvdc, DeviceKindCode::Vsc});
-  step.balances = step.vars.bus_vars.bus_injection.rowExps(step.t);
+  step.balances.assign(injections.begin(), injections.end());
   add_hvdc_links(step);
   add_vsc_converters(step);
   add_branches(step);
@@ -197,17 +198,15 @@ int year_of(double time_stamp) {
 struct PartModel {
   LpModel model = LpModel();
   LpExp objective;
-  LinearOpfVars vars;
+  std::vector<LinearOpfVars> steps;
   ContingencyLimits contingencies;
-  double Sbase = 1.0;
-  bool may_look_back = false;  // some step
 
   /// Solves it, with the limits after contingencies that matter and without batteries or branches that burn power.
   LpResult solve(const OptimalPowerFlowOptions& options, int threads) {
     const auto solve_from = [&](const LpResult& before) {
       return model.solve(options.solver_type, options.verbose >= 1, threads, before);
     };
-    BranchLosses losses(vars.branch_vars, model, objective, [&] {
+    BranchLosses losses(steps, model, objective, [&] {
       model.minimize(objective);
       return solve_from(LpResult(0, 0));
     });
@@ -218,18 +217,17 @@ struct PartModel {
       dump(model);
       result = solve_from(result);
       if (!result.optimal) return result;
-      const std::size_t broken = contingencies.add_broken(result, vars, model, objective);
-      std::size_t burning = separate_charging(result, vars.battery_vars, model);
+      const std::size_t broken = contingencies.add_broken(result, steps, model, objective);
+      std::size_t burning = separate_charging(result, steps, model);
       if (burning == 0) burning = losses.correct(result);  // for good, so not by what a battery burns
       if (broken + burning == 0) return result;
     }
   }
 };
 
-/// Adds step number `i` of a part to its model. Returns whether something ties it for good to the step before, if there
-/// is one.
-bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std::size_t i, StepCompiler& compiler,
-              std::optional<StoredEnergy>& stored, Timing& timing) {
+/// Adds step number `i` of a part to its model.
+void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std::size_t i, StepCompiler& compiler,
+              std::optional<StoredEnergy>* stored, Timing& timing) {
   const auto& [grid, options, associations, contingencies] = study;
   const std::size_t place = part.begin + i;
   const std::uint64_t t = part.group[place];
@@ -240,19 +238,18 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   keep_one_reference(nc);
   report_left_out_by_linear_opf(nc, options, part.log);
   timing.print(at_step + "compile_s");
-  if (!stored) stored = stored_in(nc);
-  model.Sbase = nc.Sbase;
+  if (stored && !*stored) *stored = stored_in(nc);
   LpExp hourly_cost;
-  OpfStep step{.t = i,
+  OpfStep step{.number = zelk::format("{}_", i),
                .hours = step_hours(grid.time_array, t),
                .hours_since_last = hours_between(grid.time_array, part.group[place > 0 ? place - 1 : 0], t),
                .years = year_of(grid.time_array[t]) - year_of(grid.time_array[part.group[0]]),
                .is_apart = i == 0 && place > 0,
+               .last = LastStep(i > 0 ? &model.steps[i - 1] : nullptr, stored ? &**stored : nullptr, part.rules),
                .nc = nc,
                .options = options,
-               .stored_before = *stored,
                .model = model.model,
-               .vars = model.vars,
+               .vars = model.steps[i],
                .objective = hourly_cost,
                .log = part.log};
   add_voltages(step);
@@ -268,8 +265,6 @@ bool add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   model.objective.addExp(hourly_cost, step.hours);
   if (options.zonal_grouping == ZonalGrouping::NoGrouping) model.contingencies.add_step(step);
   timing.print(at_step + "physics_s", false, model.model);
-  model.may_look_back |= step.may_look_back;
-  return step.is_tied;
 }
 
 }  // namespace
@@ -291,22 +286,20 @@ double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint6
   return hours > 0.0 ? hours : step_hours(time_array, t);
 }
 
-bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>& stored,
-                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results,
-                           bool only_untied) {
+void solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>* stored,
+                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results) {
   const auto& [grid, options, associations, contingencies] = study;
   const std::span<const std::uint64_t> steps = part.steps();
   Logger& log = part.log;
   Timing timing(options.verbose >= 1);
-  PartModel model{.vars = LinearOpfVars(steps.size(), results.sizes, results.nodal_capacity.n_rows),
+  PartModel model{.steps = std::vector(steps.size(), LinearOpfVars{results.sizes, results.nodal_capacity.n_rows}),
                   .contingencies = contingencies};
   for (std::size_t i = 0; i < steps.size(); ++i) {
     check_interrupt();
-    const bool is_tied = add_step(model, study, part, i, compiler, stored, timing);
-    if (only_untied && is_tied) return false;
-    if (part.is_trial && !model.may_look_back) return true;  // the first step tells
+    add_step(model, study, part, i, compiler, stored, timing);
+    if (part.is_trial && part.rules.empty()) return;  // the first step tells
   }
-  count_starts(model.vars.gen_vars, model.model);
+  count_starts(model.steps, model.model);
   timing.print("formulation_total_s", true, model.model);
 
   timing.start_part();
@@ -318,7 +311,7 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
     for (const std::uint64_t t : steps) results.clear_step(t);  // which alone may have had a plan
     log.add_error("The problem does not have an optimal solution", first_step, result.status_name);
     if (result.status == LpStatus::INFEASIBLE && !part.is_trial) explain_infeasibility(model.model, grid, steps, log);
-    return true;
+    return;
   }
   log.add_info("Objective function", first_step + " (cost / Sbase)", zelk::format("{:f}", result.objective));
   part.overloads = model.contingencies.find_overloads(result);
@@ -326,17 +319,15 @@ bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
   timing.start_part();
   for (std::size_t i = 0; i < steps.size(); ++i) {
     const std::uint64_t t = steps[i];
-    read_linear_opf_values(model.vars, result, i, step_hours(grid.time_array, t), associations, model.Sbase, results,
+    read_linear_opf_values(model.steps[i], result, step_hours(grid.time_array, t), associations, grid.Sbase, results,
                            t);
     results.converged[t] = 1;
   }
-  const std::uint64_t last = steps.back();
-  stored->batteries = results.battery_energy.col(last);
-  if (options.zonal_grouping == ZonalGrouping::NoGrouping) {
-    stored->reservoirs = results.fluid_node_current_level.col(last);
+  if (stored) {
+    const std::uint64_t last = steps.back();
+    *stored = {results.battery_energy.col(last), results.fluid_node_current_level.col(last)};
   }
   timing.print("extract_s", false, timing.total());
-  return true;
 }
 
 }  // namespace zelk

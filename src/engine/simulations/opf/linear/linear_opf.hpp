@@ -26,6 +26,7 @@ struct OpfPart {
   std::size_t end;
   bool is_trial = false;  // its steps are solved apart where nothing ties them, or they have no plan together
   bool is_solved = false;
+  std::set<CanFollow> rules = {};  // for its plan and the one before
   Logger log = {};
   std::vector<Overload> overloads = {};  // after contingencies
 
@@ -39,13 +40,12 @@ double step_hours(const arma::vec& time_array, std::uint64_t t);
 /// The time between two steps of a group, over which units change their power.
 double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t);
 
-/// Solves the steps of a part as one model and writes their results. Stores begin with `stored`, by default with what
-/// the grid says, and leave there what they hold after the last step. Where the model has no solution they stay as they
-/// were, and the log says why as far as one can tell.
+/// Solves the steps of a part as one model and writes their results. Where the model has no solution, the log says why
+/// as far as one can tell.
 ///
-/// With `only_untied` a step that stores tie to others is left unsolved. That alone is false.
-bool solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>& stored,
-                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results,
-                           bool only_untied);
+/// Stores begin with `stored`, by default with what the grid says, and leave there what they hold after the last step.
+/// Without it the part is solved apart from all others, which ends in `StepsAreTied` where the grid has any.
+void solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>* stored,
+                           StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results);
 
 }  // namespace zelk

@@ -49,16 +49,16 @@ void add_loads(OpfStep& step) {
     if (!loads.active[i]) continue;
     const double V = std::abs(step.nc.bus_data.Vbus[loads.bus_idx[i]]);
     const double D = step.per_unit(loads.S[i].real() + loads.I[i].real() * V + loads.Y[i].real() * V * V);
-    vars.p.at(step.t, i) = D;
+    vars.p[i] = D;
     if (D != 0.0) {
       const LpAtom shedding = shedding_of(i, D);
-      vars.shedding.at(step.t, i) = shedding;
-      vars.p.at(step.t, i) = D > 0.0 ? D - LpExp(shedding) : D + LpExp(shedding);
+      vars.shedding[i] = shedding;
+      vars.p[i] = D > 0.0 ? D - LpExp(shedding) : D + LpExp(shedding);
       LpExp cost = loads.cost[i] * LpExp(shedding);
       step.objective += cost;
-      vars.cost.at(step.t, i) = std::move(cost);
+      vars.cost[i] = std::move(cost);
     }
-    step.add_demand(loads.bus_idx[i], vars.p.at(step.t, i));
+    step.add_demand(loads.bus_idx[i], vars.p[i]);
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "engine/compiler/numerical_circuit.hpp"
@@ -12,10 +13,50 @@
 
 namespace zelk {
 
-/// What the stores hold before the first step of a model.
+struct LinearOpfStudy;
+
+/// What the stores hold before the first step of a group.
 struct StoredEnergy {
   arma::vec batteries;   // MWh
   arma::vec reservoirs;  // m³
+};
+
+/// Whether two plans that were made apart may follow one another: then all limits between their steps hold, and being
+/// planned together would save nothing.
+using CanFollow = bool (*)(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                           std::uint64_t t);
+
+/// Ends an attempt to solve steps apart.
+struct StepsAreTied {};
+
+/// The only way from a step to the one before it: who asks for that says whether they need a model together.
+class LastStep {
+ public:
+  /// Without `stored` steps are solved apart; `rules` collects what their plans have to keep.
+  LastStep(const LinearOpfVars* vars, const StoredEnergy* stored, std::set<CanFollow>& rules)
+      : vars_(vars), stored_(stored), rules_(rules) {}
+
+  /// Its variables, none at the first step of a group. All steps of a group get one model.
+  const LinearOpfVars* vars() const {
+    stored();
+    return vars_;
+  }
+  /// The same for a limit that such a rule can judge: steps get one model where it finds that they need it. Until then
+  /// each is the first.
+  const LinearOpfVars* vars(CanFollow rule) {
+    rules_.insert(rule);
+    return vars_;
+  }
+  /// What stores begin with: groups are solved one after the other.
+  const StoredEnergy& stored() const {
+    if (!stored_) throw StepsAreTied();
+    return *stored_;
+  }
+
+ private:
+  const LinearOpfVars* vars_;
+  const StoredEnergy* stored_;
+  std::set<CanFollow>& rules_;
 };
 
 inline constexpr double seconds_per_hour = 3600.0;
@@ -24,44 +65,28 @@ inline constexpr double seconds_per_hour = 3600.0;
 inline constexpr double withdrawal_shedding_cost = 1200.0;
 
 /// A time step on its way into the model of its group. Each block adds the columns, rows and costs of a family of
-/// devices, in the order of the steps: ramps and stores look back at row t - 1 of the variables, once they have asked
-/// whether it is there.
+/// devices, in the order of the steps: ramps and stores ask `last` for the step before.
 ///
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
 /// other is divided by Sbase. They are those of an hour: the model counts them as long as the step lasts.
 struct OpfStep {
-  std::size_t t;            // its position in the model
+  std::string number;       // "3_", as names have it
   double hours;             // how long it lasts
   double hours_since_last;  // from the step before it in its group, for ramps
   int years;                // since the first step of its group
   bool is_apart;            // another model holds the step before
+  LastStep last;
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
-  const StoredEnergy& stored_before;  // the first step
   LpModel& model;
   LinearOpfVars& vars;
   LpExp& objective;  // of an hour
   Logger& log;
   std::vector<LpExp> balances = {};  // all that enters each bus, while the network is added
-  std::size_t first_column = model.vars().size();
-  bool may_look_back = false;
-  bool is_tied = false;  // to the step before, for good
 
   double per_unit(double value) const { return value / nc.Sbase; }
   /// What is paid once, such as a start, however long the step lasts.
   double paid_once(double cost) const { return per_unit(cost) / hours; }
-
-  /// Whether the model holds the step before. A block asks before it adds a row over both, which `can_follow` has to
-  /// know: steps whose plans keep it anyway have a model each.
-  bool is_joined() {
-    may_look_back = true;
-    return t > 0;
-  }
-  /// The same for any other row: whoever asks ties the steps for good.
-  bool follows_another() {
-    is_tied = true;
-    return is_joined();
-  }
 
   /// The bus of the circuit that stands for one of the grid: another one behind a closed switch.
   std::size_t merged_bus(std::size_t bus) const {
@@ -69,7 +94,7 @@ struct OpfStep {
   }
 
   /// "gen_p_3_12" of device 12 at step 3.
-  std::string name(const char* prefix, std::size_t i) const;
+  std::string name(const char* prefix, std::size_t i) const { return prefix + number + std::to_string(i); }
 
   LpVarPtr add_var(const char* prefix, std::size_t i, double lb, double ub) {
     return model.add_var(name(prefix, i), lb, ub);
@@ -82,15 +107,21 @@ struct OpfStep {
     return var;
   }
   LpVarPtr add_bin(const char* prefix, std::size_t i) { return model.add_bin(name(prefix, i)); }
-  /// Refuses a row over two steps that nobody has tied.
-  LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row);
+  LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row) {
+    return model.add_cst(std::move(row), name(prefix, i));
+  }
 
   /// A unit feeds power into its bus.
-  void add_generation(std::int64_t bus, const LpAtom& p);
+  void add_generation(std::int64_t bus, const LpAtom& p) {
+    vars.bus_vars.bus_injection.at(bus).ensureMutableExp() += p;
+  }
   /// A load or shunt draws power from it.
-  void add_demand(std::int64_t bus, const LpAtom& p);
+  void add_demand(std::int64_t bus, const LpAtom& p) { vars.bus_vars.bus_injection.at(bus).ensureMutableExp() -= p; }
   /// Power leaves one bus and reaches another.
-  void add_transfer(std::int64_t from, std::int64_t to, const LpAtom& flow);
+  void add_transfer(std::int64_t from, std::int64_t to, const LpAtom& flow) {
+    balances.at(from) -= flow;
+    balances.at(to) += flow;
+  }
 };
 
 // The blocks, in the order in which a step calls them.
@@ -104,19 +135,14 @@ void add_generators_uc(OpfStep& step);
 void add_generators_redispatch(OpfStep& step);
 void add_generators_expansion(OpfStep& step);
 
-/// Whether the plans of two steps that were solved apart agree: in the `hours` between them no generator breaks a ramp,
-/// pays for a start or stop, or is gone again once it was built.
-bool can_follow(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
-                const OptimalPowerFlowResults& results, std::uint64_t last, std::uint64_t t, double hours);
-
 /// Adds how often each unit starts to a model whose steps are complete.
-void count_starts(const GenerationVars& vars, LpModel& model);
+void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model);
 
 void add_batteries(OpfStep& step);
 
 /// Where power is worth less than nothing, a battery that charges and discharges at once would burn it. Lets
 /// batteries that do so in a solution do one of both, and returns how many: 0 when there are none.
-std::size_t separate_charging(const LpResult& solution, const BatteryVars& vars, LpModel& model);
+std::size_t separate_charging(const LpResult& solution, const std::vector<LinearOpfVars>& steps, LpModel& model);
 
 void add_spinning_reserves(OpfStep& step);
 

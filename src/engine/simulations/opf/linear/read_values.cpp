@@ -4,22 +4,22 @@
 
 namespace zelk {
 
-void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, std::size_t row, double hours,
+void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, double hours,
                             const UnitAssociations& associations, double Sbase, OptimalPowerFlowResults& results,
                             std::size_t t) {
-  const auto at = [&](const LpMat& cells, std::size_t i) { return cells.at(row, i).eval(solution); };
-  const auto read = [&](arma::mat& to, const LpMat& cells, double unit) {
-    for (std::size_t i = 0; i < cells.n_cols; ++i) to(i, t) = unit * at(cells, i);
+  const auto at = [&](const LpAtoms& atoms, std::size_t i) { return atoms[i].eval(solution); };
+  const auto read = [&](arma::mat& to, const LpAtoms& atoms, double unit) {
+    for (std::size_t i = 0; i < atoms.size(); ++i) to(i, t) = unit * at(atoms, i);
   };
-  const auto read_states = [&](arma::umat& to, const LpMat& cells) {
-    for (std::size_t i = 0; i < cells.n_cols; ++i) to(i, t) = static_cast<arma::uword>(std::lround(at(cells, i)));
+  const auto read_states = [&](arma::umat& to, const LpAtoms& atoms) {
+    for (std::size_t i = 0; i < atoms.size(); ++i) to(i, t) = static_cast<arma::uword>(std::lround(at(atoms, i)));
   };
 
   const BusVars& buses = vars.bus_vars;
-  for (std::size_t i = 0; i < buses.va.n_cols; ++i) {
+  for (std::size_t i = 0; i < buses.count; ++i) {
     results.voltage(i, t) = std::polar(at(buses.vm, i), at(buses.va, i));
     results.Sbus(i, t) = Sbase * at(buses.bus_injection, i);
-    results.bus_shadow_prices(i, t) = buses.kirchhoff.at(row, i).eval(solution, true) / hours;
+    results.bus_shadow_prices(i, t) = buses.kirchhoff[i].eval(solution, true) / hours;
   }
   read(results.nodal_capacity, vars.nodal_capacity, Sbase);
   read(results.load_power, vars.load_vars.p, Sbase);
@@ -32,8 +32,8 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read(results.generator_reserve, generators.reserve, Sbase);
   read(results.generator_cost, generators.cost, Sbase);
   read_states(results.generator_producing, generators.producing);
-  for (std::size_t i = 0; i < generators.producing.n_cols; ++i) {  // find_starts says which of them stop at this step
-    const bool may_stop = std::holds_alternative<LpVarPtr>(generators.producing.at(row, i).value);
+  for (std::size_t i = 0; i < generators.count; ++i) {  // find_starts says which of them stop at this step
+    const bool may_stop = std::holds_alternative<LpVarPtr>(generators.producing[i].value);
     results.generator_shutting_down(i, t) = may_stop && results.generator_producing(i, t) == 0;
   }
   read_states(results.generator_invested, generators.invested);
@@ -42,11 +42,11 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read_states(results.battery_invested, vars.battery_vars.invested);
 
   const BranchVars& branches = vars.branch_vars;
-  for (std::size_t i = 0; i < branches.flows.n_cols; ++i) {
+  for (std::size_t i = 0; i < branches.count; ++i) {
     const double flow = Sbase * at(branches.flows, i);
     results.Sf(i, t) = flow;
     results.St(i, t) = -flow;
-    results.loading(i, t) = flow / (branches.rates(row, i) + 1e-20);
+    results.loading(i, t) = flow / (branches.rates[i] + 1e-20);
     results.overloads(i, t) = Sbase * (at(branches.flow_slack_pos, i) - at(branches.flow_slack_neg, i));
   }
   read(results.losses, branches.losses, Sbase);
@@ -55,7 +55,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
 
   const auto read_links = [&](arma::mat& flow, arma::mat& loading, const ConverterVars& links) {
     read(flow, links.flows, Sbase);
-    for (std::size_t i = 0; i < flow.n_rows; ++i) loading(i, t) = flow(i, t) / (links.rates(row, i) + 1e-20);
+    for (std::size_t i = 0; i < flow.n_rows; ++i) loading(i, t) = flow(i, t) / (links.rates[i] + 1e-20);
   };
   read_links(results.hvdc_Pf, results.hvdc_loading, vars.hvdc_vars);
   read_links(results.vsc_Pf, results.vsc_loading, vars.vsc_vars);
@@ -66,8 +66,8 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read(results.fluid_node_flow_out, nodes.flow_out, 1.0);
   read(results.fluid_node_p2x_flow, nodes.p2x_flow, 1.0);
   read(results.fluid_node_spillage, nodes.spillage, 1.0);
-  for (std::size_t i = 0; i < nodes.node_balance.n_cols; ++i) {
-    results.fluid_node_fluid_value(i, t) = -Sbase / volume_unit * nodes.node_balance.at(row, i).eval(solution, true);
+  for (std::size_t i = 0; i < nodes.count; ++i) {
+    results.fluid_node_fluid_value(i, t) = -Sbase / volume_unit * nodes.node_balance[i].eval(solution, true);
   }
   read(results.fluid_path_flow, vars.fluid_path_flow, 1.0);
   read(results.fluid_injection_flow, vars.fluid_injection_flow, 1.0);

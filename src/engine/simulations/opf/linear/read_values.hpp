@@ -6,9 +6,9 @@
 
 namespace zelk {
 
-/// Writes what row `row` of the variables, which lasts so many hours, has become in a solution into step `t` of the
+/// Writes what the variables of a step, which lasts so many hours, have become in a solution into step `t` of the
 /// results.
-void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, std::size_t row, double hours,
+void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, double hours,
                             const UnitAssociations& associations, double Sbase, OptimalPowerFlowResults& results,
                             std::size_t t);
 

@@ -37,45 +37,30 @@ void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> 
   }
 }
 
-/// Solves the parts that aren't solved yet. Those `in_sequence` hand on what stores hold; otherwise the threads share
-/// them, and it returns false at the first step that a store ties to others.
-bool solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std::vector<OpfPart>& parts,
-                 bool in_sequence, int n_threads, OptimalPowerFlowResults& results) {
+/// Solves the parts that aren't solved yet: in their order, where they hand on what stores hold, or apart.
+void solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std::vector<OpfPart>& parts, bool in_order,
+                 int n_threads, OptimalPowerFlowResults& results) {
   std::vector<OpfPart*> open;
   for (OpfPart& part : parts) {
     if (!part.is_solved) open.push_back(&part);
   }
-  std::atomic<bool> is_tied = false;
+  const int requested = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
+  const unsigned threads = in_order || open.size() < 2 ? 1 : requested_threads(n_threads);
+  std::optional<StoredEnergy> stored;
+  Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
   ProgressBar progress(open.size(), "", open.size() < 2);
-  const auto solve = [&](std::size_t i, std::optional<StoredEnergy>& stored, StepCompiler& own, int own_threads) {
-    if (is_tied) return;
-    OpfPart& part = *open[i];
+  const auto solve = [&](OpfPart& part, StepCompiler& own) {
     try {
-      part.is_solved = solve_linear_opf_part(study, part, stored, own, own_threads, results, !in_sequence);
+      solve_linear_opf_part(study, part, in_order ? &stored : nullptr, own, threads > 1 ? 1 : requested, results);
     } catch (const std::invalid_argument&) {
       name_missing_number(own, part.steps());
       throw;
     }
-    if (part.is_solved) {
-      progress.tick();
-    } else {
-      is_tied = true;
-    }
+    part.is_solved = true;
+    progress.tick();
   };
-  if (in_sequence || open.size() < 2 || requested_threads(n_threads) == 1) {
-    StepCompiler own(compiler);
-    std::optional<StoredEnergy> stored;
-    const int solver_threads = n_threads < 1 ? 0 : static_cast<int>(requested_threads(n_threads));
-    for (std::size_t i = 0; i < open.size(); ++i) solve(i, stored, own, solver_threads);
-  } else {
-    Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
-    const auto solve_alone = [&](std::size_t i) {
-      std::optional<StoredEnergy> stored;
-      compilers.lend([&](StepCompiler& own) { solve(i, stored, own, 1); });
-    };
-    ParallelFor(std::size_t{0}, open.size(), solve_alone, requested_threads(n_threads));
-  }
-  return !is_tied;
+  const auto solve_next = [&](std::size_t i) { compilers.lend([&](StepCompiler& own) { solve(*open[i], own); }); };
+  ParallelFor(std::size_t{0}, open.size(), solve_next, threads);
 }
 
 void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts) {
@@ -105,7 +90,7 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     if (!follows(k)) return false;
     const std::uint64_t last = parts[k - 1].steps().back();
     const std::uint64_t t = parts[k].steps().front();
-    return !can_follow(study.grid, study.options, results, last, t, hours_between(results.time_array, last, t));
+    return !std::ranges::all_of(parts[k].rules, [&](CanFollow rule) { return rule(study, results, last, t); });
   };
   std::vector<bool> is_tied(parts.size());  // to the part before
   for (std::size_t k = 0; k < parts.size(); ++k) {
@@ -147,11 +132,11 @@ std::vector<OpfPart> solve_groups(const LinearOpfStudy& study, const std::vector
     }
   }
   const bool has_one_step = parts.size() == 1 && !parts[0].is_trial;
-  const bool is_apart = !has_one_step && solve_parts(study, compiler, parts, false, n_threads, results);
-  while (is_apart && join_parts(study, results, parts)) {
-    solve_parts(study, compiler, parts, false, n_threads, results);
-  }
-  if (!is_apart) {
+  try {
+    do {
+      solve_parts(study, compiler, parts, has_one_step, n_threads, results);
+    } while (join_parts(study, results, parts));
+  } catch (const StepsAreTied&) {
     parts.clear();
     for (const auto& group : groups) parts.push_back({.group = group, .begin = 0, .end = group.size()});
     solve_parts(study, compiler, parts, true, n_threads, results);

@@ -33,13 +33,13 @@ void add_spinning_reserves(OpfStep& step) {
     if (area < 0 || static_cast<std::size_t>(area) >= reserves.size()) continue;
     const double pmax = step.per_unit(generators.pmax[i]);
     const LpVarPtr reserve = step.add_var("gen_reserve_", i, 0.0, std::max(pmax, 0.0));
-    vars.reserve.at(step.t, i) = reserve;
+    vars.reserve[i] = reserve;
     LpExp available = pmax;
-    for (const LpMat* binary : {&vars.producing, &vars.invested}) {
-      const auto* stands = std::get_if<LpVarPtr>(&binary->at(step.t, i).value);
+    for (const LpAtoms* binary : {&vars.producing, &vars.invested}) {
+      const auto* stands = std::get_if<LpVarPtr>(&binary->at(i).value);
       if (stands) available = pmax * LpExp(*stands);
     }
-    step.add_cst("gen_reserve_headroom_", i, vars.p.at(step.t, i) + LpExp(reserve) <= available);
+    step.add_cst("gen_reserve_headroom_", i, vars.p[i] + LpExp(reserve) <= available);
     reserves[area] += reserve;
   }
   for (std::size_t area = 0; area < reserves.size(); ++area) {

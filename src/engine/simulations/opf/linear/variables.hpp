@@ -7,131 +7,94 @@
 
 namespace zelk {
 
-// The quantities of a linear optimal power flow: one row for each step of its model, one column for each device. A cell
-// is a number until a block makes it a variable, an expression or a constraint. Powers are per unit, angles in radians.
+// The quantities of one step of a linear optimal power flow, with an entry for each device. It is a number until a
+// block makes it a variable, an expression or a constraint. Powers are per unit, angles in radians.
+
+using LpAtoms = std::vector<LpAtom>;
 
 struct BusVars {
-  LpMat va;             // angle of an AC bus
-  LpMat vm;             // voltage of a DC bus
-  LpMat bus_injection;  // what units and capacity nodes feed in, less what loads and shunts draw
-  LpMat kirchhoff;      // the row that says that all that enters the bus sums up to 0: its dual is the price
-
-  BusVars(std::size_t nt, std::size_t n) : va(nt, n), vm(nt, n), bus_injection(nt, n), kirchhoff(nt, n) {}
+  std::size_t count;
+  LpAtoms va = LpAtoms(count);             // angle of an AC bus
+  LpAtoms vm = LpAtoms(count);             // voltage of a DC bus
+  LpAtoms bus_injection = LpAtoms(count);  // what units and capacity nodes feed in, less what loads and shunts draw
+  LpAtoms kirchhoff = LpAtoms(count);      // the row that all that enters the bus sums up to 0: its dual is the price
 };
 
 struct LoadVars {
-  LpMat shedding;
-  LpMat p;  // what the load receives
-  LpMat cost;
-
-  LoadVars(std::size_t nt, std::size_t n) : shedding(nt, n), p(nt, n), cost(nt, n) {}
+  std::size_t count;
+  LpAtoms shedding = LpAtoms(count);
+  LpAtoms p = LpAtoms(count);  // what the load receives
+  LpAtoms cost = LpAtoms(count);
 };
 
 struct GenerationVars {
-  LpMat p;
-  LpMat dp;  // change by redispatch
-  LpMat shedding;
-  LpMat reserve;
-  LpMat producing;
-  LpMat starting_up;
-  LpMat cost;
-  LpMat invested;
-  arma::mat pmin;  // of units that may stand still
-
-  GenerationVars(std::size_t nt, std::size_t n)
-      : p(nt, n),
-        dp(nt, n),
-        shedding(nt, n),
-        reserve(nt, n),
-        producing(nt, n),
-        starting_up(nt, n),
-        cost(nt, n),
-        invested(nt, n),
-        pmin(nt, n, arma::fill::zeros) {}
+  std::size_t count;
+  LpAtoms p = LpAtoms(count);
+  LpAtoms dp = LpAtoms(count);  // change by redispatch
+  LpAtoms shedding = LpAtoms(count);
+  LpAtoms reserve = LpAtoms(count);
+  LpAtoms producing = LpAtoms(count);
+  LpAtoms starting_up = LpAtoms(count);
+  LpAtoms cost = LpAtoms(count);
+  LpAtoms invested = LpAtoms(count);
+  arma::vec pmin = arma::vec(count, arma::fill::zeros);  // of units that may stand still
 };
 
 struct BatteryVars : GenerationVars {
-  LpMat e;     // energy at the end of the step, MWh / Sbase
-  LpMat ppos;  // of those with a store: what they discharge
-  LpMat pneg;  // and charge
-
-  BatteryVars(std::size_t nt, std::size_t n) : GenerationVars(nt, n), e(nt, n), ppos(nt, n), pneg(nt, n) {}
+  LpAtoms e = LpAtoms(count);     // energy at the end of the step, MWh / Sbase
+  LpAtoms ppos = LpAtoms(count);  // of those with a store: what they discharge
+  LpAtoms pneg = LpAtoms(count);  // and charge
 };
 
 struct BranchVars {
-  LpMat flows;  // from end to to end
-  LpMat z_pos;  // of those with losses: what flows from end to end
-  LpMat z_neg;  // and back
-  LpMat z_row;  // the row that says what both make together
-  LpMat losses;
-  LpMat flow_slack_pos;
-  LpMat flow_slack_neg;
-  LpMat tap_angles;
-  LpMat overload_cost;
-  arma::mat rates;  // MW
-
-  BranchVars(std::size_t nt, std::size_t n)
-      : flows(nt, n),
-        z_pos(nt, n),
-        z_neg(nt, n),
-        z_row(nt, n),
-        losses(nt, n),
-        flow_slack_pos(nt, n),
-        flow_slack_neg(nt, n),
-        tap_angles(nt, n),
-        overload_cost(nt, n),
-        rates(nt, n, arma::fill::zeros) {}
+  std::size_t count;
+  LpAtoms flows = LpAtoms(count);  // from end to to end
+  LpAtoms z_pos = LpAtoms(count);  // of those with losses: what flows from end to end
+  LpAtoms z_neg = LpAtoms(count);  // and back
+  LpAtoms z_row = LpAtoms(count);  // the row that says what both make together
+  LpAtoms losses = LpAtoms(count);
+  LpAtoms flow_slack_pos = LpAtoms(count);
+  LpAtoms flow_slack_neg = LpAtoms(count);
+  LpAtoms tap_angles = LpAtoms(count);
+  LpAtoms overload_cost = LpAtoms(count);
+  arma::vec rates = arma::vec(count, arma::fill::zeros);  // MW
 };
 
 /// HVDC lines or converters.
 struct ConverterVars {
-  LpMat flows;
-  arma::mat rates;  // MW
-
-  ConverterVars(std::size_t nt, std::size_t n) : flows(nt, n), rates(nt, n, arma::fill::zeros) {}
+  std::size_t count;
+  LpAtoms flows = LpAtoms(count);
+  arma::vec rates = arma::vec(count, arma::fill::zeros);  // MW
 };
 
 inline constexpr double volume_unit = 3600.0;  // m³ for each unit of the balances of water
 
 /// Flows in m³/s, levels in m³.
 struct FluidNodeVars {
-  LpMat p2x_flow;
-  LpMat current_level;
-  LpMat spillage;
-  LpMat flow_in;
-  LpMat flow_out;
-  LpMat node_balance;  // the balance of its water: its dual is the worth of that
-
-  FluidNodeVars(std::size_t nt, std::size_t n)
-      : p2x_flow(nt, n), current_level(nt, n), spillage(nt, n), flow_in(nt, n), flow_out(nt, n), node_balance(nt, n) {}
+  std::size_t count;
+  LpAtoms p2x_flow = LpAtoms(count);
+  LpAtoms current_level = LpAtoms(count);
+  LpAtoms spillage = LpAtoms(count);
+  LpAtoms flow_in = LpAtoms(count);
+  LpAtoms flow_out = LpAtoms(count);
+  LpAtoms node_balance = LpAtoms(count);  // the balance of its water: its dual is the worth of that
 };
 
 /// All of them, in the positions of the circuit.
 struct LinearOpfVars {
-  BusVars bus_vars;
-  LpMat nodal_capacity;
-  LoadVars load_vars;
-  GenerationVars gen_vars;
-  BatteryVars battery_vars;
-  BranchVars branch_vars;
-  ConverterVars hvdc_vars;
-  ConverterVars vsc_vars;
-  FluidNodeVars fluid_node_vars;
-  LpMat fluid_path_flow;
-  LpMat fluid_injection_flow;  // turbines, pumps, power-to-X plants
-
-  LinearOpfVars(std::size_t nt, const CircuitSizes& sizes, std::size_t n_capacity_nodes)
-      : bus_vars(nt, sizes.nbus),
-        nodal_capacity(nt, n_capacity_nodes),
-        load_vars(nt, sizes.nload),
-        gen_vars(nt, sizes.ngen),
-        battery_vars(nt, sizes.nbatt),
-        branch_vars(nt, sizes.nbr),
-        hvdc_vars(nt, sizes.nhvdc),
-        vsc_vars(nt, sizes.nvsc),
-        fluid_node_vars(nt, sizes.n_fluid_node),
-        fluid_path_flow(nt, sizes.n_fluid_path),
-        fluid_injection_flow(nt, sizes.n_fluid_injection) {}
+  CircuitSizes sizes;
+  std::size_t n_capacity_nodes;
+  BusVars bus_vars{sizes.nbus};
+  LpAtoms nodal_capacity = LpAtoms(n_capacity_nodes);
+  LoadVars load_vars{sizes.nload};
+  GenerationVars gen_vars{sizes.ngen};
+  BatteryVars battery_vars{{sizes.nbatt}};
+  BranchVars branch_vars{sizes.nbr};
+  ConverterVars hvdc_vars{sizes.nhvdc};
+  ConverterVars vsc_vars{sizes.nvsc};
+  FluidNodeVars fluid_node_vars{sizes.n_fluid_node};
+  LpAtoms fluid_path_flow = LpAtoms(sizes.n_fluid_path);
+  LpAtoms fluid_injection_flow = LpAtoms(sizes.n_fluid_injection);  // turbines, pumps, power-to-X plants
 };
 
 }  // namespace zelk
