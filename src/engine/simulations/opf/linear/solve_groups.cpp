@@ -72,37 +72,30 @@ void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts
 bool is_small(const LinearOpfStudy& study, std::size_t steps) {
   const OptimalPowerFlowOptions& options = study.options;
   const bool has_ramps_alone = options.dispatch_mode == OpfDispatchMode::Normal && options.ramp_constraints;
-  const std::size_t most = has_ramps_alone ? 20000 : 300;  // buses and units, counted at each step
+  const std::size_t most = has_ramps_alone ? 30000 : 300;  // buses and units, counted at each step
   return steps * (study.grid.buses.size() + study.grid.generators.size()) <= most;
 }
 
 /// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
 /// one in vain. Returns whether there is anything left to solve.
 ///
-/// As that may move the quarrel to the next step, they take as many steps along on both sides. Where that may fill half
-/// of their group they take all of it, or a model nearly as large would be solved before it.
+/// As that may move the quarrel to the next step, they take neighbours along: the more of them, the more they are.
 bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::vector<OpfPart>& parts) {
   const auto follows = [&](std::size_t k) {  // whether there are plans of the same group for part k and the one before
     if (k == parts.size() || parts[k].begin == 0) return false;
     return results.converged[parts[k].steps().front()] && results.converged[parts[k - 1].steps().back()];
   };
-  const auto disagrees = [&](std::size_t k) {
-    if (!follows(k)) return false;
+  const auto agrees = [&](std::size_t k) {
     const std::uint64_t last = parts[k - 1].steps().back();
     const std::uint64_t t = parts[k].steps().front();
-    return !std::ranges::all_of(parts[k].rules, [&](CanFollow rule) { return rule(study, results, last, t); });
+    return std::ranges::all_of(parts[k].rules, [&](CanFollow rule) { return rule(study, results, last, t); });
   };
   std::vector<bool> is_tied(parts.size());  // to the part before
   for (std::size_t k = 0; k < parts.size(); ++k) {
-    const std::size_t first = k;
-    while (disagrees(k)) ++k;
-    if (k == first) continue;
-    const std::size_t begin = parts[first - 1].begin;
-    const std::size_t end = parts[k - 1].end;
-    const std::size_t length = end - begin;
-    const std::size_t reach = 6 * length < parts[first].group.size() ? length : parts[first].group.size();
-    for (std::size_t i = first; follows(i) && parts[i].begin + reach > begin; --i) is_tied[i] = true;
-    for (std::size_t i = first; follows(i) && parts[i].begin < end + reach; ++i) is_tied[i] = true;
+    if (!follows(k) || agrees(k)) continue;
+    const std::size_t reach = parts[k].end - parts[k - 1].begin;
+    for (std::size_t i = k; follows(i) && parts[i].begin + reach > parts[k].begin; --i) is_tied[i] = true;
+    for (std::size_t i = k; follows(i) && parts[i].begin <= parts[k].begin + reach; ++i) is_tied[i] = true;
   }
   std::vector<OpfPart> joined;
   for (std::size_t k = 0; k < parts.size(); ++k) {
