@@ -6,11 +6,9 @@
 //     starting_up - shutting_down = producing(t) - producing(t-1)
 //
 // Ramps count between pmin and pmax: a unit that starts, stops or comes back into service may jump to pmin or from
-// there. Of the ways to say so of a unit that may stop, the model takes the one that leaves the least room to parts of
-// units, with which solving begins:
+// there:
 //
-//     p(t) - p(t-1) <= ramp producing(t) + pmin (producing(t) - producing(t-1)) - (ramp + pmin - jump) starting_up
-//     p(t) <= pmax producing(t) - (pmax - jump) starting_up                  with jump = max(ramp, pmin)
+//     p(t) - p(t-1) <= ramp + (jump - ramp) starting_up                      with jump = max(ramp, pmin)
 //
 // and the same backwards in time with shutting_down. How often a unit starts is an integer of its own: to settle it
 // tells more than the state of the unit in any single step.
@@ -158,46 +156,31 @@ void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpV
   const GeneratorData& generators = step.nc.generator_data;
   const double pmin = step.per_unit(generators.pmin[i]);
   const double pmax = step.per_unit(generators.pmax[i]);
-  step.vars.gen_vars.pmin[i] = pmin;
   step.model.set_var_bounds(*p, std::min(pmin, 0.0), std::max(pmax, 0.0));
   step.add_cst(lower, i, p - pmin * runs >= 0.0);
   step.add_cst(upper, i, p - pmax * runs <= 0.0);
 }
 
-/// Between what limits a unit feeds in.
+/// Between what limits a unit feeds in. Of a given power it may shed a part.
 std::pair<double, double> range_of(const LpAtom& p) {
-  if (const auto* given = std::get_if<double>(&p.value)) return {*given, *given};
   if (const auto* var = std::get_if<LpVarPtr>(&p.value)) return {(*var)->lb, (*var)->ub};
-  return {-lp_infinity, lp_infinity};
+  const double given = p.toExp().offset;
+  return {std::min(given, 0.0), std::max(given, 0.0)};
 }
 
 /// The ramp between two steps: backwards in time it limits the way down. `jumps` is 1 where the unit starts or stops in
-/// between, a number for one that can't.
+/// between.
 ///
 /// A ramp that can't bind needs no row. One that is no number gets one, which the model refuses.
 void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& from, const GenerationVars& to,
               const LpExp& jumps) {
   if (ramp > range_of(to.p[i]).second - range_of(from.p[i]).first) return;
   const bool is_up = &to == &step.vars.gen_vars;
-  const char* name = is_up ? "ramp_up_" : "ramp_dwn_";
+  const bool was_out_of_service = std::holds_alternative<double>((is_up ? from : to).p[i].value);
   const double jump = std::max(ramp, step.per_unit(step.nc.generator_data.pmin[i]));
   const LpExp change = to.p[i].toExp() - from.p[i].toExp();
-  const bool was_out_of_service = std::holds_alternative<double>((is_up ? from : to).p[i].value);
-  if (jumps.coefficients.empty() || was_out_of_service) {
-    step.add_cst(name, i, change <= (was_out_of_service ? jump : ramp));
-    return;
-  }
-  const auto* runs_before = std::get_if<LpVarPtr>(&from.producing[i].value);
-  const auto* runs_after = std::get_if<LpVarPtr>(&to.producing[i].value);
-  const double pmin = from.pmin[i];
-  if (!runs_before || !runs_after || pmin < 0.0 || to.pmin[i] < 0.0) {
-    step.add_cst(name, i, change <= ramp + (jump - ramp) * jumps);
-    return;
-  }
-  const double pmax = to.p[i].asVar()->ub;
-  step.add_cst(name, i, change <= (ramp + pmin) * *runs_after - pmin * *runs_before - (ramp + pmin - jump) * jumps);
-  if (jump >= pmax) return;
-  step.add_cst(is_up ? "ramp_start_" : "ramp_stop_", i, to.p[i] + (pmax - jump) * jumps <= pmax * *runs_after);
+  step.add_cst(is_up ? "ramp_up_" : "ramp_dwn_", i,
+               change <= (was_out_of_service ? LpExp(jump) : ramp + (jump - ramp) * jumps));
 }
 
 /// No generator breaks a ramp, pays for a start or stop, or is gone again once it was built.

@@ -139,8 +139,7 @@ Measures InteriorPoint::measure(const arma::vec& x, const NlpFunctionValues& val
 double InteriorPoint::tolerance() const { return settings_.tolerance * std::clamp(std::abs(values_.f), 1e-3, 1.0); }
 
 bool InteriorPoint::is_solved(const Measures& measures, double cost_tolerance) const {
-  const double rest = settings_.relaxed ? std::max(50.0 * cost_tolerance, 5e-5) : cost_tolerance;
-  return measures.feasibility < tolerance() && measures.gradient < rest && measures.complementarity < rest;
+  return measures.feasibility < tolerance() && std::max(measures.gradient, measures.complementarity) < cost_tolerance;
 }
 
 IpsResult InteriorPoint::run() {

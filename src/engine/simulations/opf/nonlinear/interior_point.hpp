@@ -15,7 +15,6 @@ struct IpsSettings {
   bool steady = false;
   bool step_control = false;
   double trust_radius = 1.0;  // the part of a step that step control tries first
-  bool relaxed = false;       // the last digits of the optimum may stay open
 };
 
 struct IpsResult {

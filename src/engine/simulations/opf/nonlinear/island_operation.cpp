@@ -13,17 +13,7 @@ namespace zelk {
 
 namespace {
 
-/// The start from a power flow; nothing where it has no solution.
-std::optional<OpfPoint> solve_power_flow(const OpfModel& model, PowerFlowOptions power_flow,
-                                         const std::optional<arma::cx_vec>& V0 = {},
-                                         const std::optional<arma::cx_vec>& S = {}) {
-  power_flow.max_iter = 80;
-  const NumericPowerFlowResults solution = multi_island_pf_nc(*model.island, power_flow, V0, S);
-  if (!solution.converged) return {};
-  return opf_point_of(model, solution);
-}
-
-/// The start that the options ask for: a given one, or a power flow.
+/// The start that the options ask for: a given one, or a power flow. Nothing where that has no solution.
 std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlowOptions& options,
                                    const std::optional<arma::cx_vec>& S0) {
   if (!options.ips_init_with_pf) return {};
@@ -33,41 +23,24 @@ std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlow
   if (options.acopf_v0 && model.converters.empty()) {
     return opf_point_of(model, options.acopf_v0->elem(buses), S.value_or(island.get_power_injections_pu()));
   }
-  return solve_power_flow(model, {}, options.acopf_v0, S);
+  PowerFlowOptions power_flow;
+  power_flow.max_iter = 80;
+  const NumericPowerFlowResults solution = multi_island_pf_nc(island, power_flow, options.acopf_v0, S);
+  return solution.converged ? std::optional(opf_point_of(model, solution)) : std::nullopt;
 }
 
-IpsSettings solver_settings(const NumericalCircuit& island, const OptimalPowerFlowOptions& options) {
-  constexpr std::size_t many = 2000;  // buses
-  return {.max_iterations = options.ips_iterations,
-          .tolerance = options.ips_tolerance,
-          .verbose = options.verbose,
-          .trust_radius = options.ips_trust_radius,
-          .relaxed = island.bus_data.nbus >= many};
-}
-
-/// A given start falls back to the usual one, and that one to a power flow where nobody knows why it fails.
+/// A given start falls back to the usual one.
 PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettings& settings,
                                    const std::optional<OpfPoint>& given, bool is_solution) {
-  const auto solve_from = [&](const OpfPoint& start, bool is_near) {
-    problem.start_at(start);
-    IpsSettings warm = settings;
-    warm.warm_start = is_near;
-    return PersistentResult{ips_solve(problem, warm), {}};
-  };
   if (given) {
-    PersistentResult result = solve_from(*given, is_solution);
-    if (result.converged) return result;
+    problem.start_at(*given);
+    IpsSettings warm = settings;
+    warm.warm_start = is_solution;
+    IpsResult result = ips_solve(problem, warm);
+    if (result.converged) return {std::move(result), {}};
     problem.start_at(problem.model().start);
   }
-  PersistentResult result = solve_persistently(problem, settings, problem.start());
-  if (given || result.converged || !result.breaches.is_empty()) return result;
-  PowerFlowOptions one_method;
-  one_method.retry_with_other_methods = false;
-  if (const auto solution = solve_power_flow(problem.model(), one_method)) {
-    PersistentResult other = solve_from(*solution, true);
-    if (other.converged) return other;
-  }
-  return result;
+  return solve_persistently(problem, settings, problem.start());
 }
 
 /// Transformers in a ring can drive a current round it, which turns a flow away or burns power that nobody takes. Where
@@ -206,7 +179,10 @@ void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& po
 
 IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPowerFlowOptions& options,
                                 const std::optional<arma::cx_vec>& S0, Logger& logger) {
-  const IpsSettings settings = solver_settings(island, options);
+  const IpsSettings settings{.max_iterations = options.ips_iterations,
+                             .tolerance = options.ips_tolerance,
+                             .verbose = options.verbose,
+                             .trust_radius = options.ips_trust_radius};
   OpfModel model = make_opf_model(island, options, true);
   const std::optional<OpfPoint> given = find_start(model, options, S0);
   auto [problem, result] = solve_model(std::move(model), settings, given, options.acopf_pf_converged);

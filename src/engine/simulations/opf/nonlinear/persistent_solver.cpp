@@ -6,16 +6,14 @@ namespace zelk {
 
 namespace {
 
-/// Takes the fast way, else the careful ones. Only the last of them may leave the last digits open.
+/// Takes the fast way, else the careful ones.
 IpsResult solve_carefully(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
-  IpsSettings fast = settings;
-  fast.relaxed = false;
-  IpsSettings controlled = fast;
+  IpsSettings controlled = settings;
   controlled.step_control = true;
   IpsSettings steady = settings;
   steady.steady = true;
   IpsResult result;
-  for (const IpsSettings& way : {fast, controlled, steady}) {
+  for (const IpsSettings& way : {settings, controlled, steady}) {
     result = ips_solve(problem, way, start);
     if (result.converged) break;
   }
@@ -40,7 +38,6 @@ PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings
   }
   IpsSettings near = settings;
   near.warm_start = true;
-  near.price = 0.0;
   return {solve_carefully(problem, near, relaxed.variables(nearest.x)), {}};
 }
 
