@@ -48,7 +48,7 @@ bool optimise(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options
     }
     has_live_island = true;
     const IslandOperation operation = optimise_island(island, options, S0, log);
-    read_operation(island, operation, results, 0);
+    read_operation(island, operation, results);
     are_solved = are_solved && operation.converged;
   }
   if (!has_live_island) log.add_error("Not solved: no unit is in service");

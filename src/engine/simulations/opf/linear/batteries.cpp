@@ -37,7 +37,6 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const LpVarPtr starting_up = step.add_bin("bat_starting_up_", i);
   const LpVarPtr producing = step.add_bin("bat_producing_", i);
   const LpVarPtr shutting_down = step.add_bin("bat_shutting_down_", i);
-  vars.starting_up[i] = starting_up;
   vars.producing[i] = producing;
   step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]) * producing +
                     step.paid_once(batteries.startup_cost[i]) * starting_up;
@@ -122,7 +121,6 @@ void add_given_power(OpfStep& step, std::size_t i, const BatteryPower& power) {
   step.model.set_var_bounds(*power.pneg, 0.0, std::max(-P, 0.0));
   if (P != 0.0) {
     const LpVarPtr shedding = step.add_var("bat_shedding_", i, 0.0, std::abs(P));
-    vars.shedding[i] = shedding;
     step.add_cst(P > 0.0 ? "batt_eq_PB_minus_slack_" : "batt_eq_PB_plus_slack_", i,
                  vars.p[i] + (P > 0.0 ? 1.0 : -1.0) * LpExp(shedding) == P);
     step.objective.addTerm(*shedding, P > 0.0 ? batteries.cost_1[i] : withdrawal_shedding_cost);

@@ -8,9 +8,6 @@
 
 #include "engine/simulations/opf/linear/contingency_limits.hpp"
 
-#include <algorithm>
-#include <map>
-
 #include "engine/core/format.hpp"
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"

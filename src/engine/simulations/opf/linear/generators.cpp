@@ -333,7 +333,6 @@ void add_generators_redispatch(OpfStep& step) {
     }
     const LpVarPtr p = add_power(step, i);
     const LpVarPtr dp = step.add_var("gen_dp_", i, may_rise ? 0.0 : -lp_infinity, may_rise ? lp_infinity : 0.0);
-    vars.dp[i] = dp;
     step.add_cst(may_rise ? "gen_p_up_" : "gen_p_down_", i, p - dp == P0);
     warn_of_must_run(step, i, no_commitment);
     set_limits(step, i, p);

@@ -39,7 +39,6 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   read_states(results.generator_invested, generators.invested);
   read(results.battery_power, vars.battery_vars.p, Sbase);
   read(results.battery_energy, vars.battery_vars.e, Sbase);
-  read_states(results.battery_invested, vars.battery_vars.invested);
 
   const BranchVars& branches = vars.branch_vars;
   for (std::size_t i = 0; i < branches.count; ++i) {

@@ -14,7 +14,6 @@
 #include "engine/simulations/opf/linear/solve_groups.hpp"
 
 #include <algorithm>
-#include <atomic>
 #include <stdexcept>
 
 #include "engine/compiler/missing_numbers.hpp"

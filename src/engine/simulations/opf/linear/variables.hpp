@@ -30,7 +30,6 @@ struct LoadVars {
 struct GenerationVars {
   std::size_t count;
   LpAtoms p = LpAtoms(count);
-  LpAtoms dp = LpAtoms(count);  // change by redispatch
   LpAtoms shedding = LpAtoms(count);
   LpAtoms reserve = LpAtoms(count);
   LpAtoms producing = LpAtoms(count);
@@ -39,7 +38,10 @@ struct GenerationVars {
   LpAtoms invested = LpAtoms(count);
 };
 
-struct BatteryVars : GenerationVars {
+struct BatteryVars {
+  std::size_t count;
+  LpAtoms p = LpAtoms(count);
+  LpAtoms producing = LpAtoms(count);
   LpAtoms e = LpAtoms(count);     // energy at the end of the step, MWh / Sbase
   LpAtoms ppos = LpAtoms(count);  // of those with a store: what they discharge
   LpAtoms pneg = LpAtoms(count);  // and charge
@@ -87,7 +89,7 @@ struct LinearOpfVars {
   LpAtoms nodal_capacity = LpAtoms(n_capacity_nodes);
   LoadVars load_vars{sizes.nload};
   GenerationVars gen_vars{sizes.ngen};
-  BatteryVars battery_vars{{sizes.nbatt}};
+  BatteryVars battery_vars{sizes.nbatt};
   BranchVars branch_vars{sizes.nbr};
   ConverterVars hvdc_vars{sizes.nhvdc};
   ConverterVars vsc_vars{sizes.nvsc};

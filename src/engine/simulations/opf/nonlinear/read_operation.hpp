@@ -5,8 +5,7 @@
 
 namespace zelk {
 
-/// Writes the operation of an island into step `t` of the results of the whole grid.
-void read_operation(const NumericalCircuit& island, const IslandOperation& operation, OptimalPowerFlowResults& results,
-                    std::size_t t);
+/// Writes the operation of an island into the results of the whole grid, which have that one step.
+void read_operation(const NumericalCircuit& island, const IslandOperation& operation, OptimalPowerFlowResults& results);
 
 }  // namespace zelk
