@@ -12,9 +12,7 @@
 namespace zelk {
 
 DeviceMoves::DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
-    : formulation_(formulation),
-      releases_(problem.devices.controls.size()),
-      has_rested_(std::ranges::none_of(problem.devices.controls, is_tap)) {}
+    : formulation_(formulation), releases_(problem.devices.controls.size()) {}
 
 bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) {
   constexpr int most_releases = 6;
@@ -41,7 +39,6 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   if (moves.empty()) return false;
   last_states_.clear();
   for (const DeviceControl& control : controls) last_states_.push_back(control.state);
-  has_rested_ = has_rested_ || std::ranges::contains(last_states_, DeviceControl::resting);
   last_u_ = problem.devices.u;
   last_V_ = V;
   noise_ = state.noise;
@@ -57,9 +54,8 @@ void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
 }
 
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
-  if (!has_rested_) return false;
-  std::vector<DeviceControl>& controls = problem.devices.controls;
   if (last_states_.empty()) return false;
+  std::vector<DeviceControl>& controls = problem.devices.controls;
   problem.devices.u = last_u_;
   V = last_V_;
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
@@ -69,12 +65,10 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
     return true;
   }
   if (!moves_.empty()) {
-    for (const Move& move : moves_) {
-      DeviceControl& control = controls[move.device];
-      if (is_tap(control)) control.state = DeviceControl::resting;
-      control.is_left = true;
-      last_states_[move.device] = control.state;
-    }
+    const std::size_t alone = moves_[0].device;
+    if (is_tap(controls[alone])) controls[alone].state = DeviceControl::resting;
+    controls[alone].is_left = true;
+    last_states_[alone] = controls[alone].state;
     moves_.clear();
     return true;
   }

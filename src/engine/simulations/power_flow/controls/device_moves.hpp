@@ -35,7 +35,6 @@ class DeviceMoves final : public Control {
 
   PfAcDcWithNegativePoles& formulation_;
   std::vector<int> releases_;  // how often each device has left a limit
-  bool has_rested_;            // or need not
   // The last solution that was not the end, and what came next.
   std::vector<int> last_states_;
   arma::vec last_u_;
