@@ -17,6 +17,7 @@
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "utils/sparse_assembly.hpp"
 #include "utils/sparse_lu.hpp"
 
 namespace zelk {
@@ -54,7 +55,7 @@ class LinearSystem {
   bool solve(const arma::sp_mat& Bbus, const arma::vec& P) {
     for (std::size_t round = 0; round <= 4 * controls_.size(); ++round) {
       if (!solve_once(Bbus, P)) return false;
-      if (!keep_limits() && !leave_limits()) return true;
+      if (!keep_limits()) return true;
     }
     return false;
   }
@@ -159,16 +160,15 @@ class LinearSystem {
   void add(arma::uword row, arma::sword column, double factor, double value) {
     if (column < 0) {
       rhs_[row] -= factor * value;
-    } else if (factor != 0.0) {
-      places_.insert(places_.end(), {row, static_cast<arma::uword>(column)});
-      values_.push_back(factor);
+    } else {
+      A_.add(static_cast<arma::sword>(row), column, factor);
     }
   }
 
   bool solve_once(const arma::sp_mat& Bbus, const arma::vec& P) {
     rhs_.zeros(n_columns_);
-    places_.clear();
-    values_.clear();
+    A_.restart(n_columns_, n_columns_);
+    A_.begin();
     for (arma::uword bus = 0; bus < P.n_elem; ++bus) {
       if (column_of_bus_[bus] >= 0) rhs_[column_of_bus_[bus]] = P[bus];
     }
@@ -180,9 +180,7 @@ class LinearSystem {
       if (column_of_bus_[bus] >= 0) add(column_of_bus_[bus], column_of_variable_[variable], slope.real(), 0.0);
     });
     add_device_rows();
-    const arma::sp_mat A(true, arma::umat(places_.data(), 2, values_.size()), arma::vec(values_), n_columns_,
-                         n_columns_);
-    const auto solution = zelk::solve(A, rhs_);
+    const auto solution = zelk::solve(A_.end(), rhs_);
     if (!solution) return false;
     for (arma::uword bus = 0; bus < x_.n_elem; ++bus) {
       if (column_of_bus_[bus] >= 0) x_[bus] = (*solution)(column_of_bus_[bus], 0);
@@ -215,32 +213,26 @@ class LinearSystem {
     }
   }
 
-  /// True when a device had to go back to a limit.
+  /// Devices go back to a limit that they exceed, and leave one at which they would get more than they want. True when
+  /// one has.
   bool keep_limits() {
-    constexpr double beyond = 1e-8;
-    bool has_changed = false;
-    for (Control& control : controls_) {
-      if (control.equation != &control.control->wanted) continue;
-      const std::vector<Limit>& limits = control.control->limits;
-      const auto limit = std::ranges::find_if(
-          limits, [&](const Equation& equation) { return is_linear(equation) && miss(equation) > beyond; });
-      if (limit == limits.end()) continue;
-      control.equation = &*limit;
-      control.control->state = static_cast<int>(limit - limits.begin());
-      has_changed = true;
-    }
-    return has_changed;
-  }
-
-  /// True when a device left a limit at which it would get more than it wants.
-  bool leave_limits() {
     constexpr double noise = 1e-8;
     bool has_changed = false;
     for (Control& control : controls_) {
-      const int state = control.control->state;
-      if (state < 0 || -control.control->limits[state].side * miss(control.control->wanted) <= noise) continue;
-      control.equation = &control.control->wanted;
-      control.control->state = DeviceControl::following;
+      const Equation& wanted = control.control->wanted;
+      const std::vector<Limit>& limits = control.control->limits;
+      int& state = control.control->state;
+      if (state >= 0) {
+        if (-limits[state].side * miss(wanted) <= noise) continue;
+        state = DeviceControl::following;
+        control.equation = &wanted;
+      } else {
+        const auto limit = std::ranges::find_if(
+            limits, [&](const Equation& equation) { return is_linear(equation) && miss(equation) > noise; });
+        if (control.equation != &wanted || limit == limits.end()) continue;
+        state = static_cast<int>(limit - limits.begin());
+        control.equation = &*limit;
+      }
       has_changed = true;
     }
     return has_changed;
@@ -261,8 +253,7 @@ class LinearSystem {
   std::vector<const DeviceControl*> others_;  // the second ones of converters, where they have a say
   std::vector<const DeviceControl*> open_;    // the first ones of converters that carry nothing
 
-  std::vector<arma::uword> places_;
-  std::vector<double> values_;
+  SparseAssembly A_;
   arma::vec rhs_;
 };
 
