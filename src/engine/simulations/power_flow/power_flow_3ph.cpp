@@ -8,6 +8,7 @@
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
 #include "engine/simulations/power_flow/phase_load_growth.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
@@ -219,14 +220,9 @@ NumericPowerFlowResults multi_island_pf_nc_3ph(const NumericalCircuit& nc, const
 NumericPowerFlowResults power_flow_3ph(const MultiCircuit& grid, const PowerFlowOptions& options, std::size_t t_idx,
                                        const Logger& logger) {
   Logger log = logger;
-  const NumericalCircuit nc = compile(grid, log, t_idx,
-                                      {.use_stored_guess = options.use_stored_guess,
-                                       .control_remote_voltage = options.control_remote_voltage,
-                                       .apply_temperature = options.apply_temperature_correction,
-                                       .branch_tolerance_mode = options.branch_impedance_tolerance_mode,
-                                       .control_taps_modules = options.control_taps_modules,
-                                       .control_taps_phase = options.control_taps_phase,
-                                       .fill_three_phase = true});
+  CompileOptions compile_options = compile_options_for(options);
+  compile_options.fill_three_phase = true;
+  const NumericalCircuit nc = compile(grid, log, t_idx, compile_options);
   NumericPowerFlowResults results = multi_island_pf_nc_3ph(nc, options);
   log.merge(results.logger);
   results.logger = std::move(log);

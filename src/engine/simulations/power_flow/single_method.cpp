@@ -181,8 +181,8 @@ void solve_linear_ac(IslandProblem& problem, const PowerFlowOptions& options, co
 // A solver that gives up by an exception has found nothing; others still get their turn.
 NumericPowerFlowResults solve_by(SolverType type, IslandProblem problem, const LinkEnds& links,
                                  const PowerFlowOptions& options, arma::cx_vec V) {
-  const auto start = std::chrono::steady_clock::now();
   NumericPowerFlowResults results = empty_results(problem.circuit, problem.indices.types);
+  results.tic();
   results.V = V;
   results.method = type;
   results.norm_f = std::numeric_limits<double>::infinity();
@@ -202,7 +202,7 @@ NumericPowerFlowResults solve_by(SolverType type, IslandProblem problem, const L
   } catch (const std::runtime_error& failure) {
     results.logger.add_error(failure.what(), name);
   }
-  results.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  results.toc();
   return results;
 }
 
