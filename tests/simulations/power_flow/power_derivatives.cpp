@@ -62,9 +62,10 @@ TEST_CASE("the derivatives of the power into a branch are those of the power") {
     for (const BranchEnd end : {BranchEnd::from, BranchEnd::to}) {
       CAPTURE(k);
       const BranchEndPower power = grid.power(k, end);
-      CHECK(std::abs(power.S - (end == BranchEnd::from ? compute_branch_sf_at(k, grid.Vm, V, y.yff, y.yft, y.F, y.T)
-                                                       : compute_branch_st_at(k, grid.Vm, V, y.ytf, y.ytt, y.F, y.T))) <
-            1e-12);
+      const bool is_from = end == BranchEnd::from;
+      const std::complex<double> I =
+          (is_from ? y.yff : y.ytt)[k] * V[power.here] + (is_from ? y.yft : y.ytf)[k] * V[power.there];
+      CHECK(std::abs(power.S - V[power.here] * std::conj(I)) < 1e-12);
       const auto check = [&](arma::vec Grid::* values, std::size_t i, std::complex<double> slope) {
         Grid moved;
         (moved.*values)[i] += h;

@@ -22,8 +22,8 @@ constexpr double not_solved = 1e20;
 enum class From {
   Voltages,        // the given ones, or those without load
   RestingDevices,  // the same, with the devices where they stand as far as the grid can do without them
-  LinearAngles,    // the voltages without load at the angles of the linear power flow, with machines that deliver all
-                   // they have: where their set points can't be reached, no solution tells who is too weak for them
+  LinearAngles,    // those without load at the angles of the linear power flow, with machines that deliver all they
+                   // have: where their set points can't be reached, no solution tells who is too weak for them
 };
 
 const char* text_of(From from) {
@@ -38,8 +38,8 @@ struct Way {
 
 /// Newton's method finds what is near, so that another start does more than another method. Of 6,700 random and public
 /// grids it left 216 unsolved that have a solution: 206 are solved from resting devices, and the holomorphic embedding
-/// follows some remote controls further. Linear angles help where taps turn the voltages around a ring, and a slack
-/// bus that starts alone where losses are large.
+/// follows some remote controls further. Linear angles help where machines are too weak for their set points, and a
+/// slack bus that starts alone where losses are large.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const IslandProblem& problem) {
   using enum SolverType;
   const SolverType next = options.retry_with_other_methods ? NR : options.solver_type;
@@ -48,12 +48,17 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
   const bool has_devices = !problem.devices.is_empty();
   if (next != options.solver_type) ways.push_back({next, From::Voltages});
   if (method_of(next).needs_start && method_of(next).can_solve(has_devices)) {
-    ways.push_back({next, From::RestingDevices});
-    ways.push_back({next, From::LinearAngles});
+    ways.push_back({next, has_devices ? From::RestingDevices : From::LinearAngles});
   }
   const Way last = has_devices ? Way{PowellDogLeg, From::RestingDevices, true} : Way{HELM, From::Voltages, true};
   if (options.retry_with_other_methods && options.solver_type != last.method) ways.push_back(last);
   return ways;
+}
+
+/// The voltages without load at the angles of the linear power flow; V where that has no solution.
+arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
+  const auto linear = solve_dc_power_flow(problem, no_load_voltages(problem, V));
+  return linear ? linear->V : V;
 }
 
 /// Lets all devices rest that may. False where none may.
@@ -78,15 +83,14 @@ struct OddPlace {
 };
 
 std::optional<OddPlace> find_odd_place(const NumericPowerFlowResults& results, const NumericalCircuit& circuit) {
-  const arma::uword lowest = lowest_voltage(results.V);
-  if (const double Vm = std::abs(results.V[lowest]); Vm < lowest_ordinary_voltage) {
-    return OddPlace{"has a bus below half its nominal voltage", circuit.bus_data.names[lowest], Vm};
-  }
   constexpr double highest_ordinary_voltage = 1.5;
-  const auto highest = std::ranges::max_element(results.V, {}, [](const auto& v) { return std::norm(v); });
-  if (const double Vm = std::abs(*highest); Vm > highest_ordinary_voltage) {
-    return OddPlace{"has a bus above one and a half times its nominal voltage",
-                    circuit.bus_data.names[highest - results.V.begin()], Vm};
+  const auto [lowest, highest] = std::ranges::minmax_element(results.V, {}, [](const auto& v) { return std::norm(v); });
+  const auto odd_bus = [&](const char* what, const std::complex<double>* V) {
+    return OddPlace{what, circuit.bus_data.names[V - results.V.begin()], std::abs(*V)};
+  };
+  if (std::abs(*lowest) < lowest_ordinary_voltage) return odd_bus("has a bus below half its nominal voltage", lowest);
+  if (std::abs(*highest) > highest_ordinary_voltage) {
+    return odd_bus("has a bus above one and a half times its nominal voltage", highest);
   }
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
@@ -145,12 +149,11 @@ class Search {
  private:
   void go(const Way& way) {
     IslandProblem problem = problem_;
-    std::optional<arma::cx_vec> V = V0_;
     if (way.from == From::RestingDevices && !rest(problem.devices.controls)) return;
-    problem.machines_start_at_limits = way.from == From::LinearAngles;
+    const bool has_linear_angles = way.from == From::LinearAngles;
+    problem.machines_start_at_limits = has_linear_angles;
     problem.slack_starts_alone = way.slack_starts_alone;
-    if (way.from == From::LinearAngles) V = voltages_at_linear_angles(problem, V0_);
-    if (V) attempt(way, std::move(problem), std::move(*V));
+    attempt(way, std::move(problem), has_linear_angles ? at_linear_angles(problem_, V0_) : V0_);
   }
 
   void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
@@ -225,8 +228,10 @@ NumericPowerFlowResults island_power_flow(const IslandProblem& problem, const Li
                                           const PowerFlowOptions& options, const arma::cx_vec& V0, Logger& logger) {
   logger.add_info(problem.devices.is_empty() ? "Using limited features power flow"
                                              : "Using complete features power flow");
-  arma::cx_vec start = is_voltage_sane(V0) ? V0 : problem.circuit.bus_data.Vbus;
-  if (!is_linear(options.solver_type)) start = find_start(problem, std::move(start)).V;
+  arma::cx_vec start = is_linear(options.solver_type) ? V0 : find_start(problem, V0);
+  if (options.initialize_angles && method_of(options.solver_type).needs_start && problem.devices.converters.empty()) {
+    start = at_linear_angles(problem, start);
+  }
   return Search(problem, links, options, std::move(start), logger).run();
 }
 

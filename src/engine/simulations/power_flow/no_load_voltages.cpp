@@ -10,8 +10,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
+#include "engine/simulations/power_flow/differences.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 
@@ -41,53 +41,6 @@ struct NoLoadVoltages {
 namespace {
 
 using Way = NoLoadVoltages::Way;
-
-/// Buses in groups, whose values are known beside each other. A group with a given value keeps it.
-class Differences {
- public:
-  explicit Differences(arma::uword n) : parent_(n), size_(n, 1), above_parent_(n), given_(n) {
-    std::iota(parent_.begin(), parent_.end(), arma::uword{0});
-  }
-
-  void give(arma::uword i, double value) { given_[i] = value; }
-
-  /// The value of b is that of a and `step`, if it isn't known already.
-  void join(arma::uword a, arma::uword b, double step) {
-    auto [root_a, above_a] = find(a);
-    auto [root_b, above_b] = find(b);
-    if (root_a == root_b || (given_[root_a] && given_[root_b])) return;
-    double b_above_a = above_a + step - above_b;  // of the roots
-    if (size_[root_a] < size_[root_b]) {
-      std::swap(root_a, root_b);
-      b_above_a = -b_above_a;
-    }
-    if (given_[root_b]) given_[root_a] = *given_[root_b] - b_above_a;
-    parent_[root_b] = root_a;
-    above_parent_[root_b] = b_above_a;
-    size_[root_a] += size_[root_b];
-  }
-
-  double value(arma::uword i) {
-    const auto [root, above] = find(i);
-    return given_[root].value_or(0.0) + above;
-  }
-
- private:
-  /// The root of i, and how much i is above it. Whoever is met on the way gets the root as parent.
-  std::pair<arma::uword, double> find(arma::uword i) {
-    const arma::uword parent = parent_[i];
-    if (parent_[parent] == parent) return {parent, parent == i ? 0.0 : above_parent_[i]};
-    const auto [root, above] = find(parent);
-    parent_[i] = root;
-    above_parent_[i] += above;
-    return {root, above_parent_[i]};
-  }
-
-  std::vector<arma::uword> parent_;
-  std::vector<arma::uword> size_;
-  std::vector<double> above_parent_;
-  std::vector<std::optional<double>> given_;
-};
 
 std::vector<Way> find_ways(const IslandProblem& problem) {
   const PassiveBranchData& branches = problem.circuit.passive_branch_data;
@@ -146,26 +99,13 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   return without_load;
 }
 
-std::optional<arma::cx_vec> voltages_at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
-  const auto linear = solve_dc_power_flow(problem, V);
-  if (!linear) return std::nullopt;
-  arma::cx_vec start = no_load_voltages(problem, V);
-  for (const auto bus : arma::find(problem.circuit.bus_data.is_dc == 0).eval()) {
-    start[bus] = std::polar(std::abs(start[bus]), std::arg(linear->V[bus]));
-  }
-  return start;
-}
-
 // Without load all powers are open, and large ones hide what a small transformer leaves: the sum shows it. Whoever
 // leaves less than half of them comes from a solution nearby, and needs no other start beside it.
-Start find_start(const IslandProblem& problem, arma::cx_vec V) {
-  const Mismatch given = ac_mismatch(problem, V);
-  const bool has_collapsed = std::abs(V[lowest_voltage(V)]) < lowest_ordinary_voltage;
-  if (!has_collapsed && given.total < 0.5 * arma::accu(arma::abs(problem.S))) return {std::move(V), given.error};
+arma::cx_vec find_start(const IslandProblem& problem, const arma::cx_vec& V) {
+  const double open = ac_mismatch(problem, V).total;
+  if (open < 0.5 * arma::accu(arma::abs(problem.S))) return V;
   arma::cx_vec without_load = no_load_voltages(problem, V);
-  const Mismatch there = ac_mismatch(problem, without_load);
-  return has_collapsed || there.total < given.total ? Start{std::move(without_load), there.error}
-                                                    : Start{std::move(V), given.error};
+  return ac_mismatch(problem, without_load).total < open ? without_load : V;
 }
 
 }  // namespace zelk

@@ -20,8 +20,6 @@ namespace zelk {
 
 namespace {
 
-bool has_active_converter(const NumericalCircuit& nc) { return arma::any(nc.vsc_data.active); }
-
 arma::cx_vec starting_voltage(const NumericalCircuit& nc, const std::optional<arma::cx_vec>& V_guess) {
   if (V_guess) {
     const arma::cx_vec V0 = V_guess->elem(nc.bus_data.original_idx);
@@ -230,17 +228,9 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
                        nc.hvdc_data.names[k], "", "", "HVDC Line");
   }
 
-  arma::cx_vec V0 = starting_voltage(nc, V_guess);
-  if (options.initialize_angles && method_of(options.solver_type).needs_start && !has_active_converter(nc)) {
-    PowerFlowOptions linear;
-    linear.solver_type = SolverType::DC;
-    Logger said_again;
-    V0 = solve_islands(nc, linear, V0, S, similar, said_again).V;
-  }
-
-  NumericPowerFlowResults results = solve_islands(nc, options, V0, S, similar, logger);
+  NumericPowerFlowResults results = solve_islands(nc, options, starting_voltage(nc, V_guess), S, similar, logger);
   // Without its converters' transfers a grid is not solved, however well the rest of it balances.
-  if (has_active_converter(nc) && !moves_devices(options)) {
+  if (arma::any(nc.vsc_data.active) && !moves_devices(options)) {
     mark_unsolved(results);
     logger.add_error("Not solved: this solver leaves out the power of converters");
   }

@@ -78,10 +78,9 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
     if (controls.act(problem, V, outcome.error, logger)) {
       // A machine that gives up a voltage may leave more power open than there is in the grid, and from such a point a
       // solver may go anywhere. Devices that are solved with the grid go on from where they are.
-      Start next = problem.devices.is_empty() ? find_start(problem, V) : Start{V, ac_mismatch(problem, V).error};
-      V = std::move(next.V);
+      if (problem.devices.is_empty()) V = find_start(problem, V);
       // However little has changed, the solver has to follow before the controls look again.
-      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * next.error));
+      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * ac_mismatch(problem, V).error));
       continue;
     }
     if (outcome.error <= controls.tolerance()) return outcome;

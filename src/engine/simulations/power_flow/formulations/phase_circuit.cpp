@@ -25,6 +25,8 @@
 #include <algorithm>
 #include <numbers>
 
+#include "engine/simulations/power_flow/differences.hpp"
+
 namespace zelk {
 
 namespace {
@@ -252,27 +254,16 @@ class Builder {
   }
 
   arma::vec angles_behind_windings() const {
-    std::vector<std::vector<std::pair<arma::uword, double>>> ways(island_.bus_data.nbus);  // to a bus, with its lag
+    arma::vec angles = arma::arg(island_.bus_data.Vbus);
+    Differences turns(angles.n_elem);
+    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) {
+      if (is_slack_[bus]) turns.give(bus, angles[bus]);
+    }
     for (const PhaseTwoPort& branch : circuit_.branches) {
       if (branch.tt(A, A) == 0.0) continue;
-      const double lag = std::arg(-of_balanced(branch.tf) / of_balanced(branch.tt));
-      ways[branch.F].emplace_back(branch.T, lag);
-      ways[branch.T].emplace_back(branch.F, -lag);
+      turns.join(branch.F, branch.T, std::arg(-of_balanced(branch.tf) / of_balanced(branch.tt)));
     }
-    arma::vec angles = arma::arg(island_.bus_data.Vbus);
-    std::vector<bool> visited = is_slack_;
-    std::vector<arma::uword> reached;
-    for (arma::uword bus = 0; bus < visited.size(); ++bus) {
-      if (visited[bus]) reached.push_back(bus);
-    }
-    for (std::size_t i = 0; i < reached.size(); ++i) {
-      for (const auto& [bus, lag] : ways[reached[i]]) {
-        if (visited[bus]) continue;
-        visited[bus] = true;
-        angles[bus] = angles[reached[i]] + lag;
-        reached.push_back(bus);
-      }
-    }
+    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) angles[bus] = turns.value(bus);
     return angles;
   }
 

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <stdexcept>
 
-#include "utils/sparse_lu.hpp"
-
 namespace zelk {
 
 arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
@@ -24,28 +22,6 @@ arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V) {
   arma::cx_vec S = compute_currents(Ybus, V);
   for (arma::uword i = 0; i < S.n_elem; ++i) S[i] = plain_product(V[i], std::conj(S[i]));
   return S;
-}
-
-// With Y V = 0 in the rows of the free buses and V = V in the others.
-std::optional<arma::cx_vec> unloaded_voltages(const arma::sp_cx_mat& Y, const arma::uvec& free, const arma::cx_vec& V) {
-  std::vector<bool> is_free(V.n_elem);
-  for (const auto bus : free) is_free[bus] = true;
-  std::vector<arma::uword> places;
-  std::vector<std::complex<double>> values;
-  const auto add = [&](arma::uword row, arma::uword column, std::complex<double> value) {
-    places.insert(places.end(), {row, column});
-    values.push_back(value);
-  };
-  arma::cx_vec rhs = V;
-  rhs(free).zeros();
-  for (auto entry = Y.begin(); entry != Y.end(); ++entry) {
-    if (is_free[entry.row()]) add(entry.row(), entry.col(), *entry);
-  }
-  for (arma::uword bus = 0; bus < V.n_elem; ++bus) {
-    if (!is_free[bus]) add(bus, bus, 1.0);
-  }
-  const arma::sp_cx_mat A(arma::umat(places.data(), 2, values.size()), arma::cx_vec(values), V.n_elem, V.n_elem);
-  return solve(A, rhs);
 }
 
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va) {
@@ -67,48 +43,9 @@ arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, 
   return mismatch;
 }
 
-arma::uword find_worst_bus(const arma::vec& mismatch, const arma::uvec& idx_p, const arma::uvec& idx_q) {
-  if (mismatch.is_empty()) return 0;
-  const arma::uword row = arma::abs(mismatch).index_max();
-  return row < idx_p.n_elem ? idx_p(row) : idx_q(row - idx_p.n_elem);
-}
-
-std::complex<double> compute_branch_sf_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
-                                          const arma::cx_vec& yff, const arma::cx_vec& yft, const arma::uvec& F,
-                                          const arma::uvec& T) {
-  const auto f = F(k);
-  return Vm(f) * Vm(f) * std::conj(yff(k)) + std::conj(yft(k)) * V(f) * std::conj(V(T(k)));
-}
-
-std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
-                                          const arma::cx_vec& ytf, const arma::cx_vec& ytt, const arma::uvec& F,
-                                          const arma::uvec& T) {
-  const auto t = T(k);
-  return Vm(t) * Vm(t) * std::conj(ytt(k)) + std::conj(ytf(k)) * V(t) * std::conj(V(F(k)));
-}
-
 bool is_voltage_sane(const arma::cx_vec& V) {
   constexpr double limit = 1e6;
   return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < limit * limit; });
-}
-
-// Squares are found in a fraction of the time that magnitudes take.
-arma::uword lowest_voltage(const arma::cx_vec& V) {
-  arma::uword lowest = 0;
-  double least = std::norm(V(0));
-  for (arma::uword i = 1; i < V.n_elem; ++i) {
-    const double square = std::norm(V[i]);
-    if (square < least) std::tie(lowest, least) = std::pair(i, square);
-  }
-  return lowest;
-}
-
-arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx) {
-  arma::vec gathered(idx.n_elem);
-  for (std::size_t i = 0; i < idx.n_elem; ++i) {
-    gathered[i] = idx[i] < 0 ? 0.0 : values(static_cast<arma::uword>(idx[i]));
-  }
-  return gathered;
 }
 
 double infinity_norm(const arma::vec& values) {

@@ -4,7 +4,6 @@
 
 #include <armadillo>
 #include <complex>
-#include <optional>
 
 namespace zelk {
 
@@ -19,10 +18,6 @@ arma::cx_vec compute_currents(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V
 /// S = V · conj(Ybus V)
 arma::cx_vec compute_power(const arma::sp_cx_mat& Ybus, const arma::cx_vec& V);
 
-/// The voltages at which nothing is fed into the `free` buses while all others keep theirs. Nothing where Y leaves them
-/// open.
-std::optional<arma::cx_vec> unloaded_voltages(const arma::sp_cx_mat& Y, const arma::uvec& free, const arma::cx_vec& V);
-
 /// V = Vm e^(j Va)
 arma::cx_vec polar_voltage(const arma::vec& Vm, const arma::vec& Va);
 
@@ -34,30 +29,11 @@ arma::cx_vec injections_at(const arma::cx_vec& S, const arma::cx_vec& I, const a
 arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, const arma::uvec& idx_p,
                            const arma::uvec& idx_q);
 
-/// The bus at which such a mismatch is largest; 0 when there is none.
-arma::uword find_worst_bus(const arma::vec& mismatch, const arma::uvec& idx_p, const arma::uvec& idx_q);
-
-/// Power into branch k at its from end: Vm_f² conj(yff) + conj(yft) V_f conj(V_t).
-std::complex<double> compute_branch_sf_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
-                                          const arma::cx_vec& yff, const arma::cx_vec& yft, const arma::uvec& F,
-                                          const arma::uvec& T);
-
-/// Power into branch k at its to end: Vm_t² conj(ytt) + conj(ytf) V_t conj(V_f).
-std::complex<double> compute_branch_st_at(std::size_t k, const arma::vec& Vm, const arma::cx_vec& V,
-                                          const arma::cx_vec& ytf, const arma::cx_vec& ytt, const arma::uvec& F,
-                                          const arma::uvec& T);
-
 /// Every voltage is finite and below a million per unit.
 bool is_voltage_sane(const arma::cx_vec& V);
 
 /// No grid runs at a lower voltage (per unit), though its equations have such solutions too.
 inline constexpr double lowest_ordinary_voltage = 0.5;
-
-/// The bus with the lowest voltage.
-arma::uword lowest_voltage(const arma::cx_vec& V);
-
-/// values[idx], and 0 where the index is negative.
-arma::vec gather_or_zero(const arma::vec& values, const arma::Col<arma::sword>& idx);
 
 /// Largest absolute value; NaN when there is one (a plain maximum would skip it and report success).
 double infinity_norm(const arma::vec& values);

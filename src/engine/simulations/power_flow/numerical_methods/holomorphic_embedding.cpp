@@ -184,6 +184,27 @@ class Embedding {
   std::vector<arma::vec> Q_;
 };
 
+/// The voltages at which nothing is fed into any bus but the slack: Y V = 0 in their rows and V = V in the others.
+/// Nothing where Y leaves them open.
+std::optional<arma::cx_vec> unloaded_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
+  const arma::sp_cx_mat Y = problem.circuit.get_series_admittances().Yseries;
+  const std::vector<BusMode>& types = problem.indices.types;
+  std::vector<arma::uword> places;
+  std::vector<Complex> values;
+  const auto add = [&](arma::uword row, arma::uword column, Complex value) {
+    places.insert(places.end(), {row, column});
+    values.push_back(value);
+  };
+  for (auto entry = Y.begin(); entry != Y.end(); ++entry) {
+    if (types[entry.row()] != BusMode::Slack) add(entry.row(), entry.col(), *entry);
+  }
+  for (const arma::uword bus : problem.indices.vd) add(bus, bus, 1.0);
+  arma::cx_vec rhs(V.n_elem, arma::fill::zeros);
+  rhs(problem.indices.vd) = V(problem.indices.vd);
+  return solve(arma::sp_cx_mat(arma::umat(places.data(), 2, values.size()), arma::cx_vec(values), V.n_elem, V.n_elem),
+               rhs);
+}
+
 struct State {
   arma::cx_vec V;
   double error;
@@ -205,10 +226,7 @@ class Search {
 
   /// Goes on from the unloaded grid: its state belongs to the solution at which grids run.
   void restart_unloaded() {
-    const SimulationIndices& buses = problem_.indices;
-    if (auto V = unloaded_voltages(problem_.circuit.get_series_admittances().Yseries, buses.no_slack, best_.V)) {
-      best_ = state_at(std::move(*V));
-    }
+    if (auto V = unloaded_voltages(problem_, best_.V)) best_ = state_at(std::move(*V));
   }
 
   /// Expands up to an order. Gives the order at which the state was found that is now the best, 0 for none.
@@ -271,11 +289,7 @@ SolverOutcome solve_holomorphic_embedding(const IslandProblem& problem, arma::cx
   if (!(search.best().error <= far)) search.restart_unloaded();
   while (!search.is_done() && outcome.iterations < settings.max_iter) {
     const std::int64_t left = settings.max_iter - outcome.iterations;
-    std::size_t orders = search.expand(std::min(left, orders_of_a_series));
-    if (orders == 0 && outcome.iterations == 0) {
-      search.restart_unloaded();
-      orders = search.expand(left);  // one long series
-    }
+    const std::size_t orders = search.expand(std::min(left, orders_of_a_series));
     if (orders == 0) break;
     outcome.iterations += static_cast<std::int64_t>(orders);
   }

@@ -33,7 +33,9 @@ Mismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V) {
   const arma::uvec idx_q = arma::join_cols(problem.indices.pq, problem.indices.pqv);
   const arma::cx_vec Sbus = injections_at(problem.S, problem.I, problem.Y, arma::abs(V));
   const arma::vec f = compute_mismatch(compute_power(problem.admittances->Ybus, V), Sbus, idx_p, idx_q);
-  return {infinity_norm(f), find_worst_bus(f, idx_p, idx_q), arma::accu(arma::abs(f))};
+  if (f.is_empty()) return {0.0, 0, 0.0};
+  const arma::uvec buses = arma::join_cols(idx_p, idx_q);
+  return {infinity_norm(f), buses[arma::abs(f).index_max()], arma::accu(arma::abs(f))};
 }
 
 LinearGrid::LinearGrid(const IslandProblem& problem, const arma::vec& Vm)
