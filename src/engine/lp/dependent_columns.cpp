@@ -47,39 +47,35 @@ struct Rows {
 
 class Elimination {
  public:
-  Elimination(const HighsLp& model, const HighsBasis& start, HighsInt threads) : model_(model), rows_(model.a_matrix_) {
+  Elimination(const HighsLp& model, HighsInt threads) : model_(model), rows_(model.a_matrix_) {
     rows_.ensureRowwise();
-    set_quiet(relaxation_, threads);
-    set_quiet(reduced_, threads);
-    relaxation_.setOptionValue("presolve", "off");
-    relaxation_.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
-    relaxation_.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
-    is_possible_ = relax(start);
+    options_.output_flag = false;
+    options_.threads = threads;
   }
 
-  std::optional<std::vector<double>> solve() {
-    if (!is_possible_) return {};
+  std::optional<std::vector<double>> solve(const HighsBasis& start) {
+    if (!relax(start)) return {};
     first_rows().add_to(reduced_);
-    dive();
-    while (const auto x = search()) {
+    HighsSolution near = dive({});
+    while (const auto x = search(near)) {
       const Rows rows = broken_rows(*x);
       if (rows.lower.empty()) return x;
       if (rows.add_to(reduced_) == HighsStatus::kError) return {};
-      if (keep_integers(*x) && is_best(*x)) return start_;
+      near = dive(*x);
+      if (!near.col_value.empty() && costs_the_same(near.col_value, *x)) return near.col_value;
     }
     return {};
   }
 
  private:
-  static void set_quiet(Highs& highs, HighsInt threads) {
-    highs.setOptionValue("output_flag", false);
-    highs.setOptionValue("threads", threads);
-  }
-
   /// Solves the model without integers, and leaves its first basis ready for solves.
   bool relax(const HighsBasis& start) {
     HighsLp relaxed = model_;
     relaxed.integrality_.clear();
+    relaxation_.passOptions(options_);
+    relaxation_.setOptionValue("presolve", "off");
+    relaxation_.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
+    relaxation_.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
     if (relaxation_.passModel(std::move(relaxed)) == HighsStatus::kError) return false;
     if (relaxation_.setBasis(start) != HighsStatus::kOk) return false;
     if (run_highs(relaxation_) != HighsModelStatus::kOptimal) return false;
@@ -107,18 +103,12 @@ class Elimination {
 
   /// The rows that speak of chosen columns alone, the other inequalities, and the bounds that bind in the relaxation.
   Rows first_rows() {
-    HighsLp columns = model_;
-    columns.num_row_ = 0;
-    columns.row_lower_.clear();
-    columns.row_upper_.clear();
-    columns.row_names_.clear();
-    columns.a_matrix_.clear();
-    columns.a_matrix_.num_col_ = model_.num_col_;
-    columns.a_matrix_.start_.assign(model_.num_col_ + 1, 0);
+    reduced_.passOptions(options_);
+    reduced_.passModel(model_);
+    reduced_.deleteRows(0, model_.num_row_ - 1);
     for (HighsInt j = 0; j < model_.num_col_; ++j) {
-      if (is_dependent_[j]) columns.col_lower_[j] = columns.col_upper_[j] = 0.0;
+      if (is_dependent_[j]) reduced_.changeColBounds(j, 0.0, 0.0);
     }
-    reduced_.passModel(std::move(columns));
 
     Rows rows;
     for (HighsInt i = 0; i < model_.num_row_; ++i) {
@@ -139,19 +129,10 @@ class Elimination {
     return rows;
   }
 
-  /// The relaxation of the reduced model.
-  void pass_relaxed(Highs& highs) const {
-    HighsLp relaxed = reduced_.getLp();
-    relaxed.integrality_.clear();
-    set_quiet(highs, relaxation_.getOptions().threads);
-    highs.setOptionValue("presolve", "off");
-    highs.passModel(std::move(relaxed));
-  }
-
   /// Solves until no row is missing, and leaves the missing ones in the reduced model too.
-  bool solve_with_all_rows(Highs& highs, double near = 0.0) {
+  bool solve_with_all_rows(Highs& highs) {
     while (run_highs(highs) == HighsModelStatus::kOptimal) {
-      const Rows rows = broken_rows(highs.getSolution().col_value, near);
+      const Rows rows = broken_rows(highs.getSolution().col_value);
       if (rows.lower.empty()) return true;
       rows.add_to(reduced_);
       rows.add_to(highs);
@@ -159,51 +140,40 @@ class Elimination {
     return false;
   }
 
-  /// The best answer of the reduced model.
-  std::optional<std::vector<double>> search() {
+  /// The best answer of the reduced model. The search begins at another one, if there is any.
+  std::optional<std::vector<double>> search(const HighsSolution& start) const {
     Highs highs;
-    set_quiet(highs, relaxation_.getOptions().threads);
+    highs.passOptions(options_);
     highs.passModel(reduced_.getLp());
-    if (!start_.empty()) {
-      HighsSolution start;
-      start.col_value = start_;
-      highs.setSolution(start);
-    }
+    if (!start.col_value.empty()) highs.setSolution(start);
     if (run_highs(highs) != HighsModelStatus::kOptimal) return {};
     return highs.getSolution().col_value;
   }
 
-  /// Solves the reduced model with the integers of an answer that lacked rows. The next search begins there.
-  bool keep_integers(const std::vector<double>& x) {
-    Highs fixed;
-    pass_relaxed(fixed);
-    const HighsLp& lp = reduced_.getLp();
-    for (HighsInt j = 0; j < lp.num_col_; ++j) {
-      if (lp.integrality_[j] == HighsVarType::kInteger) fixed.changeColBounds(j, std::round(x[j]), std::round(x[j]));
-    }
-    if (!solve_with_all_rows(fixed)) return false;
-    start_ = fixed.getSolution().col_value;
-    cost_ = fixed.getInfo().objective_function_value;
-    return true;
-  }
-
-  /// Whether the answer where the next search would begin costs next to nothing more than one without the missing rows.
-  bool is_best(const std::vector<double>& x) const {
-    const double least = reduced_.getLp().objectiveValue(x);
-    return std::abs(cost_ - least) <= 0.1 * reduced_.getOptions().mip_rel_gap * std::abs(cost_);
-  }
-
-  /// Adds the rows that break on the way from the relaxation to integers, and begins with the answer there. Each of
-  /// them that were missing later would cost another search.
-  void dive() {
-    constexpr double near = 0.05;
+  /// Goes from the relaxation of the reduced model to integers, or keeps those of an answer that lacked rows, and adds
+  /// the rows that break on the way: each that were missing later would cost another search. Returns the answer there,
+  /// if it finds one.
+  HighsSolution dive(const std::vector<double>& answer) {
+    HighsLp relaxed = reduced_.getLp();
+    relaxed.integrality_.clear();
     Highs way;
-    pass_relaxed(way);
-    while (solve_with_all_rows(way, near)) {
-      if (round_some(way)) continue;
-      start_ = way.getSolution().col_value;
-      return;
+    way.passOptions(options_);
+    way.setOptionValue("presolve", "off");
+    way.passModel(std::move(relaxed));
+    for (HighsInt j = 0; j < static_cast<HighsInt>(answer.size()); ++j) {
+      if (model_.integrality_[j] == HighsVarType::kInteger) {
+        way.changeColBounds(j, std::round(answer[j]), std::round(answer[j]));
+      }
     }
+    while (solve_with_all_rows(way)) {
+      if (!round_some(way)) return way.getSolution();
+    }
+    return {};
+  }
+
+  bool costs_the_same(const std::vector<double>& x, const std::vector<double>& y) const {
+    const double cost = model_.objectiveValue(x);
+    return std::abs(cost - model_.objectiveValue(y)) <= 0.1 * options_.mip_rel_gap * std::abs(cost);
   }
 
   /// Fixes the columns that are the nearest to an integer without being one. False where all are.
@@ -244,9 +214,8 @@ class Elimination {
     }
   }
 
-  /// Those for the bounds that y breaks where the others have the values x, or comes near to: within so much of the way
-  /// from bound to bound.
-  Rows broken_rows(const std::vector<double>& x, double near = 0.0) {
+  /// Those for the bounds that y breaks where the others have the values x.
+  Rows broken_rows(const std::vector<double>& x) {
     std::vector<double> rest(model_.num_row_);
     for (HighsInt i = 0; i < model_.num_row_; ++i) {
       if (place_of_slack_[i] < 0) rest[i] = model_.row_lower_[i];
@@ -258,14 +227,7 @@ class Elimination {
     for (HighsInt k = 0; k < model_.num_row_; ++k) {
       const HighsInt column = basic_[k];
       if (column < 0 || has_row_[k]) continue;
-      const double lower = model_.col_lower_[column];
-      const double upper = model_.col_upper_[column];
-      const bool is_broken = y[k] < lower - tolerance || y[k] > upper + tolerance;
-      const double margin = near * (upper - lower);
-      const bool counts_near = near > 0.0 && std::isfinite(margin) && near_rows_left_ > 0;
-      const bool is_near = counts_near && (y[k] < lower + margin || y[k] > upper - margin);
-      if (!is_broken && !is_near) continue;
-      if (!is_broken) --near_rows_left_;
+      if (y[k] >= model_.col_lower_[column] - tolerance && y[k] <= model_.col_upper_[column] + tolerance) continue;
       has_row_[k] = true;
       add_reduced(rows, k);
     }
@@ -276,10 +238,7 @@ class Elimination {
   HighsSparseMatrix rows_;
   Highs relaxation_;
   Highs reduced_;
-  bool is_possible_ = false;
-  std::vector<double> start_;             // where the next search begins
-  double cost_ = 0.0;                     // of that
-  int near_rows_left_ = 500;              // a row of a large grid has thousands of terms
+  HighsOptions options_;
   std::vector<HighsInt> basic_;           // at each place of the basis: a column, or -1 - i for the slack of row i
   std::vector<HighsInt> place_of_slack_;  // of each row; -1 where the row is an equation that gives a column
   std::vector<bool> is_dependent_;
@@ -290,7 +249,7 @@ class Elimination {
 
 std::optional<std::vector<double>> solve_without_dependent_columns(const HighsLp& model, const HighsBasis& start,
                                                                    HighsInt threads) {
-  return Elimination(model, start, threads).solve();
+  return Elimination(model, threads).solve(start);
 }
 
 }  // namespace zelk
