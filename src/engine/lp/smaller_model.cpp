@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 namespace zelk {
@@ -37,9 +38,7 @@ struct Limit {
 
 class Reduction {
  public:
-  explicit Reduction(HighsLp model) : lp_(std::move(model)), rows_(lp_.a_matrix_), is_needed_(lp_.num_row_, true) {
-    rows_.ensureRowwise();
-  }
+  explicit Reduction(HighsLp model) : lp_(std::move(model)), is_needed_(lp_.num_row_, true) { rows_.ensureRowwise(); }
 
   std::optional<SmallerModel> run() {
     constexpr int most_passes = 10;
@@ -53,7 +52,6 @@ class Reduction {
         if (is_needed_[row] && !look_at(row)) return {};
       }
     }
-    settle_columns_without_rows();
     return rest();
   }
 
@@ -84,7 +82,8 @@ class Reduction {
     }
     const bool keeps_lower = std::isinf(from) || (low.infinite == 0 && low.sum >= from - row_noise);
     const bool keeps_upper = std::isinf(to) || (high.infinite == 0 && high.sum <= to + row_noise);
-    if (keeps_lower && keeps_upper) {
+    const bool has_one_value = low.infinite + high.infinite == 0 && low.sum == high.sum;
+    if (has_one_value || (keeps_lower && keeps_upper)) {
       is_needed_[row] = false;
       return true;
     }
@@ -151,73 +150,53 @@ class Reduction {
     return true;
   }
 
-  /// What no row needs stands where it costs least, unless that is without end.
-  void settle_columns_without_rows() {
-    std::vector<bool> has_row(lp_.num_col_);
-    for (HighsInt row = 0; row < lp_.num_row_; ++row) {
-      if (!is_needed_[row]) continue;
-      for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) has_row[rows_.index_[e]] = true;
-    }
-    const double sign = lp_.sense_ == ObjSense::kMinimize ? 1.0 : -1.0;
-    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
-      if (has_row[j]) continue;
-      const double cost = sign * lp_.col_cost_[j];
-      const double best =
-          cost > 0.0 || (cost == 0.0 && !std::isinf(lp_.col_lower_[j])) ? lp_.col_lower_[j] : lp_.col_upper_[j];
-      if (!std::isinf(best)) lp_.col_lower_[j] = lp_.col_upper_[j] = best;
-    }
+  /// A column that no row needs stands where it costs least, unless that is without end.
+  void settle(HighsInt j) {
+    const double cost = lp_.sense_ == ObjSense::kMinimize ? lp_.col_cost_[j] : -lp_.col_cost_[j];
+    double& lower = lp_.col_lower_[j];
+    double& upper = lp_.col_upper_[j];
+    const double best = cost > 0.0 || (cost == 0.0 && !std::isinf(lower)) ? lower : upper;
+    if (!std::isinf(best)) lower = upper = best;
   }
 
-  std::optional<SmallerModel> rest() const {
-    SmallerModel smaller{.lp = {}, .columns = {}, .values = lp_.col_lower_};
-    HighsLp& lp = smaller.lp;
-    lp.sense_ = lp_.sense_;
-    lp.offset_ = lp_.offset_;
-    std::vector<HighsInt> place(lp_.num_col_, -1);
-    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
-      if (is_settled(j)) {
-        lp.offset_ += lp_.col_cost_[j] * lp_.col_lower_[j];
-        continue;
-      }
-      place[j] = static_cast<HighsInt>(smaller.columns.size());
-      smaller.columns.push_back(j);
-      lp.col_cost_.push_back(lp_.col_cost_[j]);
-      lp.col_lower_.push_back(lp_.col_lower_[j]);
-      lp.col_upper_.push_back(lp_.col_upper_[j]);
-      lp.integrality_.push_back(lp_.integrality_[j]);
-    }
-    lp.num_col_ = static_cast<HighsInt>(smaller.columns.size());
-    HighsSparseMatrix& matrix = lp.a_matrix_;
-    matrix.format_ = MatrixFormat::kRowwise;
-    matrix.start_.assign(1, 0);
+  /// What is settled moves to the bounds of its rows.
+  SmallerModel rest() {
+    SmallerModel smaller;
+    std::vector<HighsInt> settled;
+    std::vector<HighsInt> needless;
     for (HighsInt row = 0; row < lp_.num_row_; ++row) {
-      if (!is_needed_[row]) continue;
-      double settled = 0.0;
-      for (HighsInt e = rows_.start_[row]; e < rows_.start_[row + 1]; ++e) {
-        const HighsInt j = rows_.index_[e];
-        if (place[j] < 0) {
-          settled += rows_.value_[e] * lp_.col_lower_[j];
-        } else {
-          matrix.index_.push_back(place[j]);
-          matrix.value_.push_back(rows_.value_[e]);
-        }
-      }
-      if (static_cast<HighsInt>(matrix.index_.size()) == matrix.start_.back()) {
-        if (settled < lp_.row_lower_[row] - row_tolerance || settled > lp_.row_upper_[row] + row_tolerance) return {};
+      if (!is_needed_[row]) needless.push_back(row);
+    }
+    rows_.ensureColwise();
+    for (HighsInt j = 0; j < lp_.num_col_; ++j) {
+      const auto rows = std::span(rows_.index_).subspan(rows_.start_[j], rows_.start_[j + 1] - rows_.start_[j]);
+      if (std::ranges::none_of(rows, [&](HighsInt row) { return is_needed_[row]; })) settle(j);
+      if (!is_settled(j)) {
+        smaller.columns.push_back(j);
         continue;
       }
-      matrix.start_.push_back(static_cast<HighsInt>(matrix.index_.size()));
-      lp.row_lower_.push_back(lp_.row_lower_[row] - settled);
-      lp.row_upper_.push_back(lp_.row_upper_[row] - settled);
+      settled.push_back(j);
+      lp_.offset_ += lp_.col_cost_[j] * lp_.col_lower_[j];
+      for (HighsInt e = rows_.start_[j]; e < rows_.start_[j + 1]; ++e) {
+        lp_.row_lower_[rows_.index_[e]] -= rows_.value_[e] * lp_.col_lower_[j];
+        lp_.row_upper_[rows_.index_[e]] -= rows_.value_[e] * lp_.col_lower_[j];
+      }
     }
-    lp.num_row_ = static_cast<HighsInt>(lp.row_lower_.size());
-    matrix.num_col_ = lp.num_col_;
-    matrix.num_row_ = lp.num_row_;
+    smaller.values = lp_.col_lower_;
+    if (!settled.empty()) lp_.deleteCols(collection(settled, lp_.num_col_));
+    if (!needless.empty()) lp_.deleteRows(collection(needless, lp_.num_row_));
+    smaller.lp = std::move(lp_);
     return smaller;
   }
 
+  static HighsIndexCollection collection(const std::vector<HighsInt>& indices, HighsInt dimension) {
+    HighsIndexCollection collection;
+    create(collection, static_cast<HighsInt>(indices.size()), indices.data(), dimension);
+    return collection;
+  }
+
   HighsLp lp_;
-  HighsSparseMatrix rows_;
+  HighsSparseMatrix& rows_ = lp_.a_matrix_;
   std::vector<bool> is_needed_;
   bool has_changed_ = false;
 };
