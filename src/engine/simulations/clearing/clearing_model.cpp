@@ -37,13 +37,8 @@ ClearingModel::ClearingModel(ClearingInput input, bool verbose, double mip_rel_g
     : input_(std::move(input)) {
   check(input_);
   program_ = build_program(input_);
-  buildModel(verbose, mip_rel_gap, time_limit_s);
-}
-
-void ClearingModel::buildModel(bool verbose, double mip_rel_gap, double time_limit_s) {
   solver_.setOptionValue("output_flag", verbose);
   solver_.setOptionValue("log_to_console", verbose);
-  solver_.setOptionValue("mip_detect_symmetry", false);
   solver_.setOptionValue("threads", 1);  // many markets are cleared side by side
   if (mip_rel_gap >= 0.0) solver_.setOptionValue("mip_rel_gap", mip_rel_gap);
   if (time_limit_s > 0.0) solver_.setOptionValue("time_limit", time_limit_s);

@@ -35,7 +35,6 @@ class ClearingModel {
   const std::vector<double>& last_solution() const { return last_solution_; }
 
  private:
-  void buildModel(bool verbose, double mip_rel_gap, double time_limit_s);
   HighsLp allowed_program(const std::vector<std::uint8_t>& sco_allowed,
                           const std::vector<std::uint8_t>& block_allowed) const;
   void pass(HighsLp lp);
