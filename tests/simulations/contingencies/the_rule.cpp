@@ -298,6 +298,21 @@ TEST_CASE("a unit holds the voltage of its own bus once an outage leaves no way 
   CHECK(std::abs(results.voltage(1, 0)) == doctest::Approx(1.03));
 }
 
+TEST_CASE("slack buses that an outage leaves alone are ignored where single buses are") {
+  MultiCircuit grid = three_bus_ring();
+  for (int i = 0; i < 2; ++i) add_bus(grid, {.name = "alone", .is_slack = true});
+  const auto line = add_line(grid, {.bus_from = grid.buses[3], .bus_to = grid.buses[4], .r = 0.01, .x = 0.1});
+  const auto group = add(grid.contingency_groups, "the line");
+  add(grid.contingencies, ContingencyArgs{.device_idtag = line->idtag, .group = group});
+  ContingencyAnalysisOptions options;
+  options.pf_options.solver_type = SolverType::NR;
+  options.pf_options.ignore_single_node_islands = true;
+  const auto results = run_contingencies_at(grid, options, 1);
+  CHECK(results.voltage(2, 0) != 0.0);
+  CHECK(results.voltage(3, 0) == 0.0);
+  CHECK(results.voltage(4, 0) == 0.0);
+}
+
 TEST_CASE("a step without a converter doesn't take over what its neighbour has found with it") {
   MultiCircuit grid = three_bus_ring(8);  // more than a thread studies one by one
   std::shared_ptr<Vsc> converter;

@@ -98,9 +98,9 @@ std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) 
   if (starts_anew()) return std::nullopt;
   // Parts with a slack bus each are not seen to fall apart, but share their own slack power, and may be a bus alone
   // that nobody asks for.
-  const bool has_slack_buses =
-      std::ranges::any_of(step_.network.islands, [](const auto& i) { return i.references.n_elem > 1; });
-  if (has_slack_buses && (step_.options.distributed_slack || step_.options.ignore_single_node_islands)) {
+  const std::size_t slack_buses = std::ranges::count(step_.network.types, BusMode::Slack);
+  if (slack_buses > step_.network.islands.size() &&
+      (step_.options.distributed_slack || step_.options.ignore_single_node_islands)) {
     return std::nullopt;
   }
   const NetworkOutage rest(step_.network, outage.branches);
@@ -108,11 +108,11 @@ std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) 
   return rest.transfer_angles() * arma::real(step_.results.Sf.elem(rest.branches)) / step_.nc.Sbase;
 }
 
-/// Where set points are out of reach it depends on the start which device misses its own, and by how much: an outage
-/// then starts as its power flow does. Others start from the intact grid.
+/// Beside converters and taps it depends on the start which device misses a set point that is out of reach, and by how
+/// much: an outage then starts as its power flow does. Others start from the intact grid.
 bool OutagePowerFlow::starts_anew() const {
-  return !step_.results.converged || is_linear(step_.options.solver_type) ||
-         needs_device_equations(step_.nc, step_.options);
+  return !step_.results.converged || is_linear(step_.options.solver_type) || step_.nc.vsc_data.nelm > 0 ||
+         has_regulating_taps(step_.nc, step_.options);
 }
 
 /// Who finds nothing near the intact grid at once looks elsewhere, as a power flow of its own would.
