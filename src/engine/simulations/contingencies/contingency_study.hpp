@@ -62,11 +62,10 @@ void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_f
 /// Studies some outages at some time steps, and leaves in `findings` what it finds out about each step.
 using StudyOutages = std::function<void(OutageRange range, std::vector<OutageFindings>& findings)>;
 
-// Either method prepares what it studies, and then answers from any number of threads. A snapshot, if there is one,
-// gets the flows of each outage; `progress` ticks once for each.
-StudyOutages linear_study(const ContingencyStudy& study, std::vector<IntactStep>& steps,
-                          ContingencySnapshotResults* snapshot, ProgressBar& progress);
-StudyOutages power_flow_study(const ContingencyStudy& study, const IntactStep& step,
-                              ContingencySnapshotResults* snapshot, ProgressBar& progress);
+/// Prepares what it studies, and then answers from any number of threads. A linear study takes the flows from the
+/// factors of the grid where it can; in others each outage gets a power flow. A snapshot, if there is one, gets the
+/// flows of each outage; `progress` ticks once for each.
+StudyOutages make_outage_study(const ContingencyStudy& study, std::vector<IntactStep>& steps, bool is_linear,
+                               ContingencySnapshotResults* snapshot, ProgressBar& progress);
 
 }  // namespace zelk

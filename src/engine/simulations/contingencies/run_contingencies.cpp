@@ -52,9 +52,8 @@ std::vector<IntactStep> solve_intact(const ContingencyStudy& study, std::span<co
 void study_outages(const ContingencyStudy& study, std::vector<IntactStep>& steps, unsigned n_threads,
                    ContingencySnapshotResults* snapshot, ProgressBar& progress,
                    std::function<void(std::vector<OutageFindings>)> take) {
-  const StudyOutages study_range = is_linear(study.options, snapshot)
-                                       ? linear_study(study, steps, snapshot, progress)
-                                       : power_flow_study(study, steps[0], snapshot, progress);
+  const StudyOutages study_range =
+      make_outage_study(study, steps, is_linear(study.options, snapshot), snapshot, progress);
   const auto ranges = deal(study.outages.size(), n_threads);
   const OutageFindings none(study.grid.get_branch_number());
   std::vector<OutageFindings> intact(steps.size(), none);
