@@ -18,10 +18,16 @@ void check_method(ContingencyMethod method) {
                                : "Contingency method analysis not implemented");
 }
 
+/// 0 where there is none.
+arma::uvec positions_or_first(arma::ivec positions) {
+  positions.transform([](arma::sword position) { return std::max<arma::sword>(position, 0); });
+  return to_positions(positions);
+}
+
 }  // namespace
 
 ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAnalysisOptions& options, std::size_t t)
-    : grid(grid), options(options), compiler(grid, compile_options_for(options.pf_options)), areas(grid) {
+    : grid(grid), options(options), compiler(grid, compile_options_for(options.pf_options)) {
   check_method(options.contingency_method);
   Logger of_steps;  // each of them tells it again
   outages = find_outages(grid, options.contingency_groups_used.value_or(grid.contingency_groups),
@@ -31,6 +37,8 @@ ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAn
 
 OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size_t t) const {
   const PassiveBranchData& branches = nc.passive_branch_data;
+  std::deque<std::string> area_names;
+  for (const auto& area : grid.areas) area_names.push_back(area->name);
   return {.t = t,
           .t_prob = 1.0,
           .monitored = branches.get_flagged_branch_indices(),
@@ -38,10 +46,10 @@ OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size
           .rates = branches.rates,
           .contingency_rates = branches.contingency_rates,
           .srap_ratings = branches.protection_rates,
-          .F = areas.branch_F,
-          .T = areas.branch_T,
-          .bus_area_indices = areas.bus_area_indices,
-          .area_names = areas.area_names,
+          .F = positions_or_first(branches.F),
+          .T = positions_or_first(branches.T),
+          .bus_area_indices = positions_or_first(nc.bus_data.areas),
+          .area_names = area_names,
           .contingency_dead_band = options.contingency_dead_band,
           .use_srap = options.use_srap,
           .srap_top_n = options.srap_top_n,
@@ -89,12 +97,6 @@ void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_f
     if (entry.severity == LogSeverity::Error) reason = entry.msg + " " + entry.device;
   }
   log.add_error("An outage has no solution", zelk::format("{}@t={}", outage.group->name, t), reason);
-}
-
-arma::vec directed(const arma::cx_vec& S) {
-  arma::vec size = arma::abs(S);
-  for (std::size_t k = 0; k < S.n_elem; ++k) size[k] = std::copysign(size[k], S[k].real());
-  return size;
 }
 
 }  // namespace zelk

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "engine/core/parallel.hpp"
-#include "engine/simulations/contingencies/branch_area_info.hpp"
 #include "engine/simulations/contingencies/contingency_options.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"
 #include "engine/simulations/contingencies/outage_findings.hpp"
@@ -14,7 +13,6 @@ struct ContingencyStudy {
   const MultiCircuit& grid;
   const ContingencyAnalysisOptions& options;
   StepCompiler compiler;
-  BranchAreaInfo areas;
   std::vector<Outage> outages;
   Logger log;  // of the devices that contingencies name in vain
 
@@ -46,9 +44,6 @@ struct IntactStep {
   /// Reports what is wrong before anything fails.
   void judge_intact(ContingencyResultsReport& report) const;
 };
-
-/// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
-arma::vec directed(const arma::cx_vec& S);
 
 /// Consecutive outages: [first, last).
 struct OutageRange {

@@ -3,7 +3,6 @@
 #include "engine/core/units.hpp"
 
 #include <algorithm>
-#include <span>
 #include <stdexcept>
 
 #include "utils/sparse_selection.hpp"
@@ -22,14 +21,6 @@ SharedLu::SharedLu(arma::sp_mat A)
 arma::mat SharedLu::solve(arma::mat B) const {
   factors_.lend([&](SparseLu<double>& lu) { B = lu.solve(std::move(B)); });
   return B;
-}
-
-bool SharedLu::operator==(const SharedLu& other) const {
-  const auto entries = [](const arma::sp_mat& A) { return std::span(A.values, A.n_nonzero); };
-  const auto rows = [](const arma::sp_mat& A) { return std::span(A.row_indices, A.n_nonzero); };
-  const auto columns = [](const arma::sp_mat& A) { return std::span(A.col_ptrs, A.n_cols + 1); };
-  return std::ranges::equal(entries(A_), entries(other.A_)) && std::ranges::equal(rows(A_), rows(other.A_)) &&
-         std::ranges::equal(columns(A_), columns(other.A_));
 }
 
 bool stands_still(const BusData& buses, std::size_t i) {
@@ -128,7 +119,7 @@ bool LinearNetwork::operator==(const LinearNetwork& other) const {
   return std::ranges::equal(island_of_bus, other.island_of_bus) && std::ranges::equal(b, other.b) &&
          std::ranges::equal(F, other.F) && std::ranges::equal(T, other.T) &&
          std::ranges::equal(islands, other.islands, [](const Island& a, const Island& b) {
-           return std::ranges::equal(a.references, b.references) && *a.lu == *b.lu;
+           return std::ranges::equal(a.references, b.references);
          });
 }
 

@@ -26,8 +26,6 @@ class SharedLu {
   /// False when the matrix is singular: then there is nothing to solve.
   bool is_regular() const { return is_regular_; }
   arma::mat solve(arma::mat B) const;
-  /// Whether both solve with the same matrix.
-  bool operator==(const SharedLu& other) const;
 
  private:
   arma::sp_mat A_;
@@ -61,7 +59,7 @@ class LinearNetwork {
   /// 0.01, or with `converters_as_setpoint` false the droop of those that follow the angles.
   explicit LinearNetwork(const NumericalCircuit& nc, bool converters_as_setpoint = false);
 
-  /// The same islands, branches and references.
+  /// The same islands, branches and references: without couplings at converters the same in all.
   bool operator==(const LinearNetwork& other) const;
 
   /// The angles for each column of powers. References take up what is missing.

@@ -73,7 +73,8 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
       P_(arma::real(nc_.get_power_injections())),
       sources_(find_sources(nc_)),
       follows_voltage_(nc_.bus_data.nbus),
-      joins_areas_(nc_.bus_data.nbus) {
+      joins_areas_(nc_.bus_data.nbus),
+      sets_start_voltage_(nc_.passive_branch_data.nelm) {
   // Only the flows of the DC power flow change linearly to the last digit.
   if (options.solver_type == SolverType::DC) follows_voltage_ = find_voltage_dependence(nc_);
   for (std::size_t k = 0; k < nc_.vsc_data.nelm; ++k) {
@@ -84,18 +85,24 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
   }
   for_all_ = look_at_grid(options.solver_type);
 
+  // The start voltage of such a bus is the nominal tap of the last branch there.
   const PassiveBranchData& branches = nc_.passive_branch_data;
-  const auto note = [&](std::size_t k, arma::sword bus, double tap) {
-    if (follows_voltage_[bus] && !nc_.bus_data.is_vm_controlled[bus]) nominal_taps_[bus].emplace_back(k, tap);
+  const auto for_each_end = [&](const auto& look) {
+    for (std::size_t k = 0; k < branches.nelm; ++k) {
+      if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+      look(k, branches.F[k], branches.virtual_tap_f[k]);
+      look(k, branches.T[k], branches.virtual_tap_t[k]);
+    }
   };
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
-    note(k, branches.F[k], branches.virtual_tap_f[k]);
-    note(k, branches.T[k], branches.virtual_tap_t[k]);
-  }
-  std::erase_if(nominal_taps_, [](const auto& entry) {
-    const double last = entry.second.back().second;
-    return std::ranges::all_of(entry.second, [&](const auto& end) { return end.second == last; });
+  arma::vec start(nc_.bus_data.nbus, arma::fill::zeros);
+  Bits has_other_taps(nc_.bus_data.nbus);
+  for_each_end([&](std::size_t, arma::sword bus, double tap) {
+    const bool is_free = follows_voltage_[bus] && !nc_.bus_data.is_vm_controlled[bus];
+    if (is_free && start[bus] != 0.0 && start[bus] != tap) has_other_taps[bus] = true;
+    start[bus] = tap;
+  });
+  for_each_end([&](std::size_t k, arma::sword bus, double tap) {
+    if (has_other_taps[bus] && tap == start[bus]) sets_start_voltage_[k] = true;
   });
 }
 
@@ -222,23 +229,12 @@ Reason LinearStep::why_not_linear(const Outage& outage) const {
     const auto regulated = taps.tap_controlled_buses[k];
     const bool sets_voltage = taps.tap_module_control_mode[k] == TapModuleControl::Vm && regulated >= 0;
     if (sets_voltage && follows_voltage_.at(regulated)) return changes_voltage;
-    for (const auto bus : {branches.F[k], branches.T[k]}) {
-      if (!keeps_start_voltage(bus, outage.branches)) return changes_voltage;
-    }
+    if (sets_start_voltage_[k]) return changes_voltage;
   }
   for (const Outage::Unit& unit : outage.units) {
     if (const Reason reason = why_not_linear(unit)) return reason;
   }
   return nullptr;
-}
-
-bool LinearStep::keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const {
-  const auto entry = nominal_taps_.find(bus);
-  if (entry == nominal_taps_.end()) return true;
-  const auto remains = [&](const auto& end) { return !std::ranges::contains(failed, end.first); };
-  const auto ends = entry->second | std::views::reverse;
-  const auto last = std::ranges::find_if(ends, remains);
-  return last == ends.end() || last->second == entry->second.back().second;
 }
 
 /// Without a slack bus in the data, the units decide which bus is the reference.

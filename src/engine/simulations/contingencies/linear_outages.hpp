@@ -13,7 +13,6 @@
 #include <expected>
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
 #include "engine/simulations/contingencies/angle_followers.hpp"
 
@@ -73,7 +72,6 @@ class LinearStep {
   Reason why_not_linear(const Outage& outage) const;
   Reason why_not_linear(const Outage::Unit& unit) const;
   bool is_at_set_reference(arma::sword bus) const;
-  bool keeps_start_voltage(arma::sword bus, const arma::uvec& failed) const;
   arma::vec lost_power(const Outage& outage, arma::vec& installed) const;
   std::expected<std::vector<OutagePart>, Reason> find_parts(const NetworkOutage& outage,
                                                             const arma::vec& installed) const;
@@ -89,10 +87,9 @@ class LinearStep {
   arma::vec flows_;
   arma::vec P_;  // constant power of each bus, MW
   Bits sources_;
-  // The start voltage of such a bus is the nominal tap of the last branch there. Where the taps differ: all of them.
-  std::unordered_map<arma::uword, std::vector<std::pair<arma::uword, double>>> nominal_taps_;
-  Bits follows_voltage_;  // the active power of the bus depends on its voltage
-  Bits joins_areas_;      // a converter or a line that follows the angles ends at the bus
+  Bits follows_voltage_;     // the active power of the bus depends on its voltage
+  Bits joins_areas_;         // a converter or a line that follows the angles ends at the bus
+  Bits sets_start_voltage_;  // the branch decides from which voltage such a bus starts, and its outage may change it
   Reason for_all_ = nullptr;
 };
 

@@ -14,11 +14,11 @@ constexpr double rounding = 1e-9;  // of sensitivities, and of flows per unit of
 /// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
 constexpr double as_solved = 1.0 - 1e-6;
 
-/// A bus that sheds power.
+/// A bus that can shed power.
 struct Helper {
   arma::uword bus;
   std::complex<double> effect;  // what each MW takes off the flow: along it and across
-  double power;
+  double power;                 // MW that it can shed
 
   /// MW that bring the size of a flow down to a rating, or else as near to it as they can.
   double needed(std::complex<double> flow, double rating) const {
@@ -38,22 +38,32 @@ std::vector<Helper> choose(std::vector<Helper> helpers, int count) {
   return helpers;
 }
 
-/// Those that bring a flow down to a rating, one after the other, with what each sheds for it. None where all of them
-/// can't, or where it takes more than `most` together.
-std::vector<Helper> bring_down(std::complex<double> flow, double rating, std::vector<Helper> helpers, double most) {
-  for (std::size_t i = 0; i < helpers.size(); ++i) {
-    Helper& helper = helpers[i];
-    helper.power = std::max(0.0, std::min({helper.needed(flow, rating), helper.power, most}));
-    flow -= helper.effect * helper.power;
-    most -= helper.power;
-    if (std::abs(flow) > rating * (1.0 + rounding)) continue;
-    helpers.resize(i + 1);
-    return helpers;
-  }
-  return {};
+}  // namespace
+
+arma::vec directed(const arma::cx_vec& S) {
+  arma::vec size = arma::abs(S);
+  for (std::size_t k = 0; k < S.n_elem; ++k) size[k] = std::copysign(size[k], S[k].real());
+  return size;
 }
 
-}  // namespace
+std::optional<arma::vec> find_relief(double flow, double rating, const arma::mat& sensitivity,
+                                     const arma::vec& available, int most_buses, double most_power) {
+  std::vector<Helper> helpers;
+  for (const arma::uword bus : arma::uvec(arma::find(available > 0.0))) {
+    const std::complex<double> effect(sensitivity(bus, 0), sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0);
+    helpers.push_back({bus, flow > 0.0 ? effect : -effect, available[bus]});
+  }
+  std::complex<double> left = std::abs(flow);
+  arma::vec shed(available.n_elem, arma::fill::zeros);
+  for (const Helper& helper : choose(std::move(helpers), most_buses)) {
+    const double power = std::max(0.0, std::min({helper.needed(left, rating), helper.power, most_power}));
+    shed[helper.bus] = power;
+    left -= helper.effect * power;
+    most_power -= power;
+    if (std::abs(left) <= rating * (1.0 + rounding)) return shed;
+  }
+  return std::nullopt;
+}
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
   ContingencyTableEntry row{.time_index = t, .t_prob = t_prob, .mon_idx = m, .base_name = names[m]};
@@ -133,32 +143,25 @@ void OverloadJudge::relieve(std::span<const Overload> overloads, const Case& con
   std::ranges::transform(overloads, branches.begin(), &Overload::branch);
   const arma::mat sensitivity = contingency.sensitivity(branches);
   const bool has_across = sensitivity.n_cols > branches.n_elem;
-  const arma::vec& available = contingency.available_power;
-  const arma::uvec able = arma::find(available > 0.0);
 
   struct Relief {
     std::size_t row;
     double power;  // that the flow falls by
   };
   std::vector<Relief> reliefs;
-  arma::mat shed(available.n_elem, branches.n_elem, arma::fill::zeros);  // a column for each relief
+  arma::mat shed;  // a column for each relief
   for (arma::uword i = 0; i < branches.n_elem; ++i) {
     const double flow = contingency.flow(branches[i]);
     const double target = (srap_rever_to_nominal_rating ? rates : contingency_rates)(branches[i]);
-    std::vector<Helper> helpers;
-    for (const arma::uword bus : able) {
-      const double across = has_across ? sensitivity(bus, branches.n_elem + i) : 0.0;
-      const std::complex<double> effect(sensitivity(bus, i), across);
-      helpers.push_back({bus, flow > 0.0 ? effect : -effect, available[bus]});
-    }
-    helpers = bring_down(std::abs(flow), target, choose(std::move(helpers), srap_top_n), srap_max_power);
-    if (helpers.empty()) continue;
-    for (const Helper& helper : helpers) shed(helper.bus, reliefs.size()) = helper.power;
+    const arma::uvec columns = has_across ? arma::uvec{i, branches.n_elem + i} : arma::uvec{i};
+    const auto relief =
+        find_relief(flow, target, sensitivity.cols(columns), contingency.available_power, srap_top_n, srap_max_power);
+    if (!relief) continue;
+    shed = arma::join_rows(shed, *relief);
     reliefs.push_back({overloads[i].row, static_cast<float>(std::abs(std::abs(flow) - target))});
   }
   if (reliefs.empty()) return;
 
-  shed.resize(shed.n_rows, reliefs.size());
   std::vector<bool> has_solution(reliefs.size(), true);
   if (contingency.can_shed) has_solution = contingency.can_shed(shed);
   for (std::size_t i = 0; i < reliefs.size(); ++i) {

@@ -6,6 +6,7 @@
 #include <armadillo>
 #include <deque>
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "engine/compiler/text_column.hpp"
@@ -14,6 +15,15 @@
 namespace zelk {
 
 constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
+
+/// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
+arma::vec directed(const arma::cx_vec& S);
+
+/// MW that each bus sheds to bring a flow down to a rating: the most effective ones first, at most `most_buses` of
+/// them, all if that is negative, and `most_power` together. Nothing where that isn't enough. `sensitivity` is the
+/// change of the flow per MW at each bus: along the apparent power, and in a second column, if there is one, across.
+std::optional<arma::vec> find_relief(double flow, double rating, const arma::mat& sensitivity,
+                                     const arma::vec& available, int most_buses, double most_power);
 
 /// What the verdicts on all contingencies of a time step share. Powers and ratings are in MW, loadings per unit of
 /// `rates`.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -37,40 +38,33 @@ void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, co
 
 }  // namespace
 
-bool finds_remedial_action(OverloadJudge judge, NumericalCircuit circuit, NumericPowerFlowResults results,
-                           const std::vector<GeneratorRole>& roles, const PowerFlowOptions& options) {
-  constexpr int most_rounds = 6;  // the first is linear, the others correct it
-  for (int round = 0; round < most_rounds; ++round) {
-    arma::vec flows(judge.rates.n_elem);
-    for (std::size_t k = 0; k < flows.n_elem; ++k) {
-      const std::complex<double> S = flow_at_stronger_end(results, k);
-      flows[k] = std::copysign(std::abs(S), S.real());
+bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchData& branches, NumericalCircuit circuit,
+                           NumericPowerFlowResults results) {
+  constexpr int most_rounds = 6;            // the first is linear, the others correct it
+  constexpr double as_solved = 1.0 + 1e-6;  // power flows are solved to a millionth
+  constexpr double clearance = 1e-4;        // share of the rating that is left free
+  double most_power = 1400.0;               // MW
+  const arma::uvec monitored = branches.get_flagged_branch_indices();
+  const arma::vec ratings = branches.contingency_rates.elem(monitored);
+  const arma::vec protection = branches.protection_rates.elem(monitored);
+  for (int round = 0; round < most_rounds && results.converged; ++round) {
+    const arma::vec flows = directed(flows_at_stronger_ends(results).elem(monitored));
+    const arma::uvec overloaded = arma::find(arma::abs(flows) > as_solved * ratings);
+    if (overloaded.is_empty()) return true;
+    if (arma::any(arma::abs(flows) > as_solved * protection)) return false;
+    const arma::mat sensitivity = FlowSensitivities(circuit, results, study.power_flow).of(monitored.elem(overloaded));
+    const arma::vec available = find_available_power(circuit, study.roles);
+    arma::vec used(available.n_elem, arma::fill::zeros);
+    for (arma::uword i = 0; i < overloaded.n_elem; ++i) {
+      const auto relief = find_relief(flows[overloaded[i]], (1.0 - clearance) * ratings[overloaded[i]],
+                                      sensitivity.cols(arma::uvec{i, overloaded.n_elem + i}), available,
+                                      study.options.srap_top_n, most_power);
+      if (!relief) return false;
+      used += *relief;
     }
-    const arma::vec none(flows.n_elem, arma::fill::zeros);
-    const arma::vec loading = flows / judge.rates;
-    std::optional<FlowSensitivities> sensitivities;
-    ContingencyResultsReport report;
-    arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
-    judge.judge({.position = 0,
-                 .name = "",
-                 .base_flow = none,
-                 .base_loading = none,
-                 .flow = flows,
-                 .loading = loading,
-                 .sensitivity =
-                     [&](const arma::uvec& branches) {
-                       if (!sensitivities) sensitivities.emplace(circuit, results, options);
-                       return sensitivities->of(branches);
-                     },
-                 .available_power = find_available_power(circuit, roles)},
-                report, used);
-    if (report.size() == 0) return true;
-    const auto is_relieved = [](const ContingencyTableEntry& row) { return row.msg_ov == "Overload acceptable"; };
-    if (!std::ranges::all_of(report.entries, is_relieved)) return false;
-    judge.srap_max_power -= arma::accu(used);
-    shed(circuit, roles, used);
-    results = multi_island_pf_nc(circuit, options, start_from(circuit, results.V));
-    if (!results.converged) return false;
+    most_power -= arma::accu(used);
+    shed(circuit, study.roles, used);
+    results = multi_island_pf_nc(circuit, study.power_flow, start_from(circuit, results.V));
   }
   return false;
 }

@@ -129,7 +129,7 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
                            .is_overload = is_overload});
   }
   const bool may_act = outage && study_.options.use_srap;
-  if (may_act && !is_safe(congestions) && is_relieved_by_srap(nc, results)) {
+  if (may_act && !is_safe(congestions) && finds_remedial_action(study_, branches_, nc, results)) {
     for (Congestion& congestion : congestions) congestion.is_overload = false;
   }
   if (!congestions.empty()) find_slopes(nc, results, congestions);
@@ -194,17 +194,6 @@ void Screening::count_on_srap(const GeneratorData& generators, Congestion& conge
   } else {
     congestion.limit = std::max(congestion.limit, protection);
   }
-}
-
-bool Screening::is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const {
-  const OverloadJudge judge{.monitored = monitored_,
-                            .names = branches_.names,
-                            .rates = branches_.contingency_rates,
-                            .contingency_rates = (1.0 - clearance) * branches_.contingency_rates,
-                            .srap_ratings = branches_.protection_rates,
-                            .use_srap = true,
-                            .srap_top_n = study_.options.srap_top_n};
-  return finds_remedial_action(judge, nc, results, study_.roles, study_.power_flow);
 }
 
 }  // namespace zelk

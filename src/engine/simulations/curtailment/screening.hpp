@@ -75,7 +75,6 @@ class Screening {
   void find_slopes(const NumericalCircuit& nc, const NumericPowerFlowResults& results, Congestions& congestions) const;
   void set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc, Congestion& congestion) const;
   void count_on_srap(const GeneratorData& generators, Congestion& congestion) const;
-  bool is_relieved_by_srap(const NumericalCircuit& nc, const NumericPowerFlowResults& results) const;
 
   const CurtailmentStudy& study_;
   StepCompiler& compiler_;
