@@ -11,9 +11,6 @@ namespace {
 constexpr double no_answer = 99999.999;
 constexpr double rounding = 1e-9;  // of sensitivities, and of flows per unit of their ratings
 
-/// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
-constexpr double as_solved = 1.0 - 1e-6;
-
 /// A bus that can shed power.
 struct Helper {
   arma::uword bus;

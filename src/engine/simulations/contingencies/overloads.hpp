@@ -16,6 +16,9 @@ namespace zelk {
 
 constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
 
+/// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
+constexpr double as_solved = 1.0 - 1e-6;
+
 /// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
 arma::vec directed(const arma::cx_vec& S);
 

@@ -8,8 +8,8 @@
 //
 //     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed
 //               the generators as they do there: see least_curtailment.hpp
-//     step      a look at it. Where its merit falls by a fair share of what the program has promised, it becomes the
-//               best one, and the region grows; else the region shrinks
+//     step      a look at it. Where it is better, it becomes the best one, and the region grows; else the region
+//               shrinks, and the next program knows the flows that this dispatch has congested
 //     end       the program promises next to nothing
 //
 // Fewer outages without a solution, and then a grid without overloads, come before any merit. Each dispatch that is
@@ -49,8 +49,7 @@ class Curtailment {
     const arma::vec first = relieve_one_by_one();
     const bool has_moved = arma::norm(first - fleet_.initial, "inf") > nothing;
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
-    // Another look at the start tells of the flows that the first dispatch has congested.
-    if (has_moved && !is_solved() && !take(look(first))) take(look(fleet_.initial), -nothing);
+    if (has_moved && !is_solved()) take(look(first));
     if (best_) descend();
     results_.solved = is_solved();
     if (best_) results_.redispatched_p = best_->p;
@@ -94,26 +93,39 @@ class Curtailment {
     return Look{p, std::move(*congestions)};
   }
 
-  /// What counts before any merit: outages without a solution, then whether there are overloads.
-  static std::pair<std::size_t, bool> risk(const Look& look) {
-    const auto has_no_solution = [](const Congestion& congestion) { return !congestion.branch; };
-    return {std::ranges::count_if(look.congestions, has_no_solution), !is_safe(look.congestions)};
-  }
-
   Merit merit(const Congestions& congestions, const arma::vec& p) const {
     return find_merit(congestions, fleet_, options_, p);
   }
 
-  /// Takes a dispatch for the best one where it has less risk, or as much and a merit that is less by more than
-  /// `least`.
-  bool take(std::optional<Look> next, double least = 0.0) {
-    const auto is_better = [&] {
-      if (!best_ || risk(*next) != risk(*best_)) return !best_ || risk(*next) < risk(*best_);
-      return merit(best_->congestions, best_->p).MW - merit(next->congestions, next->p).MW > least;
-    };
-    if (!next || !is_better()) return false;
+  /// The less the better: outages without a solution, then whether there are overloads, then the merit.
+  std::tuple<std::size_t, bool, double> rank(const Look& look) const {
+    const auto has_no_solution = [](const Congestion& congestion) { return !congestion.branch; };
+    return {std::ranges::count_if(look.congestions, has_no_solution), !is_safe(look.congestions),
+            merit(look.congestions, look.p).MW};
+  }
+
+  /// Takes a dispatch for the best one where it is better.
+  bool take(std::optional<Look> next) {
+    if (!next) return false;
+    if (best_ && !(rank(*next) < rank(*best_))) {
+      learn(std::move(next->congestions));
+      return false;
+    }
     best_ = std::move(next);
     return true;
+  }
+
+  /// Adds the flows that another dispatch has congested. What an outage without a solution asks for there tells nothing
+  /// about the best one.
+  void learn(Congestions others) {
+    std::erase_if(others, [](const Congestion& congestion) { return !congestion.branch; });
+    for (Congestion& congestion : others) {
+      congestion.is_overload = false;
+      congestion.limit = std::max(congestion.limit, congestion.size_at(best_->p));
+    }
+    Congestions all;
+    std::ranges::set_union(best_->congestions, others, std::back_inserter(all), {}, &Congestion::key, &Congestion::key);
+    best_->congestions = std::move(all);
   }
 
   /// The first dispatch: relieves the congestions in the order of their rank.
@@ -125,7 +137,7 @@ class Curtailment {
     for (const Congestion& congestion : best_->congestions) open.push_back(&congestion);
     std::size_t reliefs = 20 * open.size();  // each may undo a part of another
     while (!open.empty() && reliefs-- > 0) {
-      const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return rank(*c, p); });
+      const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return urgency(*c, p); });
       const Congestion& congestion = **worst;
       const double excess = congestion.excess_at(p);
       if (!(excess > nothing)) break;
@@ -138,25 +150,19 @@ class Curtailment {
     return p;
   }
 
-  std::pair<bool, double> rank(const Congestion& congestion, const arma::vec& p) const {
+  std::pair<bool, double> urgency(const Congestion& congestion, const arma::vec& p) const {
     const double excess = congestion.excess_at(p);
     const bool is_relative = options_.rank_by == "relative" && congestion.rating > 0.0;
     return {options_.base_first && !congestion.outage && excess > nothing,
             is_relative ? excess / congestion.rating : excess};
   }
 
-  /// Sequential linear programming from the first dispatch. Where that is safe, what was too much is given back.
+  /// Sequential linear programming from the best dispatch so far.
   void descend() {
-    constexpr double fair_share = 0.1;
     constexpr double worthwhile = 0.01;  // share of the merit. To free a branch always is, or some hours stay unsafe
-    Fleet fleet = fleet_;
-    if (is_solved()) {
-      fleet.lowest = arma::min(fleet.initial, best_->p);
-      fleet.highest = arma::max(fleet.initial, best_->p);
-    }
     double region = arma::datum::inf;
     while (!is_stopped_) {
-      const auto p = find_least_curtailment(best_->congestions, fleet, options_, best_->p, region);
+      const auto p = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
       if (!p) return;
       const Merit present = merit(best_->congestions, best_->p);
       const Merit planned = merit(best_->congestions, *p);
@@ -165,7 +171,7 @@ class Curtailment {
       const double step = arma::norm(*p - best_->p, "inf");
       if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present.MW))) return;
 
-      region = take(look(*p), fair_share * promised) ? std::max(region, 2.0 * step) : step / 4.0;
+      region = take(look(*p)) ? std::max(region, 2.0 * step) : step / 4.0;
     }
   }
 

@@ -40,18 +40,17 @@ void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, co
 
 bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchData& branches, NumericalCircuit circuit,
                            NumericPowerFlowResults results) {
-  constexpr int most_rounds = 6;            // the first is linear, the others correct it
-  constexpr double as_solved = 1.0 + 1e-6;  // power flows are solved to a millionth
-  constexpr double clearance = 1e-4;        // share of the rating that is left free
-  double most_power = 1400.0;               // MW
+  constexpr int most_rounds = 6;      // the first is linear, the others correct it
+  constexpr double clearance = 1e-4;  // share of the rating that is left free
+  double most_power = 1400.0;         // MW
   const arma::uvec monitored = branches.get_flagged_branch_indices();
   const arma::vec ratings = branches.contingency_rates.elem(monitored);
   const arma::vec protection = branches.protection_rates.elem(monitored);
   for (int round = 0; round < most_rounds && results.converged; ++round) {
     const arma::vec flows = directed(flows_at_stronger_ends(results).elem(monitored));
-    const arma::uvec overloaded = arma::find(arma::abs(flows) > as_solved * ratings);
+    const arma::uvec overloaded = arma::find(as_solved * arma::abs(flows) > ratings);
     if (overloaded.is_empty()) return true;
-    if (arma::any(arma::abs(flows) > as_solved * protection)) return false;
+    if (arma::any(as_solved * arma::abs(flows) > protection)) return false;
     const arma::mat sensitivity = FlowSensitivities(circuit, results, study.power_flow).of(monitored.elem(overloaded));
     const arma::vec available = find_available_power(circuit, study.roles);
     arma::vec used(available.n_elem, arma::fill::zeros);

@@ -8,6 +8,7 @@
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/contingencies/linear_outages.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/curtailment/open_power.hpp"
 #include "engine/simulations/curtailment/remedial_action.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
@@ -35,9 +36,6 @@ PowerFlowOptions snapshot_options() {
 bool is_solved(const NumericPowerFlowResults& results) {
   return results.converged && results.Sf.is_finite() && results.St.is_finite();
 }
-
-/// In MVA. Less is what solvers leave.
-double smallest_overload(double rating) { return 1e-3 * std::clamp(rating, 1e-3, 1.0); }
 
 }  // namespace
 
@@ -79,7 +77,7 @@ std::optional<Congestions> Screening::look_at(const arma::vec& p, const Flags& i
       std::ranges::move(after, std::back_inserter(congestions));
     }
   }
-  for (const Congestion& congestion : congestions) known_.emplace(congestion.outage, congestion.branch);
+  for (const Congestion& congestion : congestions) known_.insert(congestion.key());
   return congestions;
 }
 
@@ -117,8 +115,7 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
   for (const auto m : monitored_) {
     const std::complex<double> flow = flow_at_stronger_end(results, m);
     const double size = std::abs(flow);
-    const double tolerance = known_.empty() ? smallest_overload(ratings[m]) : 0.0;
-    const bool is_overload = !(size <= ratings[m] + tolerance);
+    const bool is_overload = !(as_solved * size <= ratings[m]);
     if (!is_overload && !known_.contains({outage, m})) continue;
     congestions.push_back({.branch = m,
                            .outage = outage,

@@ -47,11 +47,15 @@ struct Congestion {
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
 
+  using Key = std::pair<std::optional<std::size_t>, std::optional<arma::uword>>;
+  Key key() const { return {outage, branch}; }
+
   using State = std::pair<std::optional<arma::uword>, bool>;
   /// Congestions of the same state cost together as much as the worst of them.
   State state() const { return {branch, outage.has_value()}; }
 };
 
+/// In the order of their keys.
 using Congestions = std::vector<Congestion>;
 
 bool is_safe(const Congestions& congestions);
@@ -66,8 +70,6 @@ class Screening {
   std::optional<Congestions> look_at(const arma::vec& p, const Flags& is_in_service, double load_factor);
 
  private:
-  using Key = std::pair<std::optional<std::size_t>, std::optional<arma::uword>>;
-
   std::vector<Congestions> solve_outages(const SolvedStep& step);
   Congestions solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const;
   Congestions find_congestions(std::optional<std::size_t> outage, const NumericalCircuit& nc,
@@ -82,7 +84,7 @@ class Screening {
   arma::uvec monitored_;
   double target_;  // share of a rating that relief aims at
   unsigned n_threads_;
-  std::set<Key> known_;                       // flows that have been too high
+  std::set<Congestion::Key> known_;           // flows that have been too high
   arma::vec p_;                               // the dispatch at hand
   std::map<arma::uword, Congestion> intact_;  // of the intact grid, by their branches
   Pool<LuMemory> factors_{[] { return LuMemory(); }};
