@@ -118,9 +118,6 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   const bool moves_power_alone = outage.units.empty() && rest.parts.empty();
   const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
   if (!parts) return std::unexpected(parts.error());
-  if (!parts->empty() && std::ranges::none_of(*parts, &OutagePart::is_live)) {
-    return std::unexpected("No part of the grid is left with a source");
-  }
   add_lost_links(*parts, P);
 
   const auto balance = [&](arma::mat powers) {
@@ -336,10 +333,6 @@ std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, 
     }
     part.is_live = slack.has_value();
     if (!slack) return part;
-    const auto has_reference = [&](arma::uword bus) { return network_->types[bus] == BusMode::Slack; };
-    if (!is_reference && std::ranges::any_of(buses, has_reference)) {
-      return std::unexpected("Another bus becomes the reference");
-    }
     if (!is_reference) {
       part.balancing = {*slack};
       part.shares = {1.0};
