@@ -97,14 +97,9 @@ class OutageFindings {
     std::complex<double> loading;
   };
 
-  /// Each one by itself: the last digits of sums would depend on who studies which outage.
-  struct Shed {
-    arma::uword bus;
-    double power;  // MW
-  };
-
   arma::vec largest_;
   std::vector<Raise> raises_;
+  // Each by itself: the last digits of sums would depend on who studies which outage.
   std::vector<Shed> sheds_;
 };
 

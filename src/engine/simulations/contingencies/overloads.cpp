@@ -43,23 +43,29 @@ arma::vec directed(const arma::cx_vec& S) {
   return size;
 }
 
-std::optional<arma::vec> find_relief(double flow, double rating, const arma::mat& sensitivity,
-                                     const arma::vec& available, int most_buses, double most_power) {
+std::vector<Shed> find_able(const arma::vec& available) {
+  std::vector<Shed> able;
+  for (const arma::uword bus : arma::uvec(arma::find(available > 0.0))) able.push_back({bus, available[bus]});
+  return able;
+}
+
+std::vector<Shed> find_relief(double flow, double rating, const arma::mat& sensitivity, const std::vector<Shed>& able,
+                              int most_buses, double most_power) {
   std::vector<Helper> helpers;
-  for (const arma::uword bus : arma::uvec(arma::find(available > 0.0))) {
+  for (const auto& [bus, available] : able) {
     const std::complex<double> effect(sensitivity(bus, 0), sensitivity.n_cols > 1 ? sensitivity(bus, 1) : 0.0);
-    helpers.push_back({bus, flow > 0.0 ? effect : -effect, available[bus]});
+    helpers.push_back({bus, flow > 0.0 ? effect : -effect, available});
   }
   std::complex<double> left = std::abs(flow);
-  arma::vec shed(available.n_elem, arma::fill::zeros);
+  std::vector<Shed> sheds;
   for (const Helper& helper : choose(std::move(helpers), most_buses)) {
     const double power = std::max(0.0, std::min({helper.needed(left, rating), helper.power, most_power}));
-    shed[helper.bus] = power;
+    sheds.push_back({helper.bus, power});
     left -= helper.effect * power;
     most_power -= power;
-    if (std::abs(left) <= rating * (1.0 + rounding)) return shed;
+    if (std::abs(left) <= rating * (1.0 + rounding)) return sheds;
   }
-  return std::nullopt;
+  return {};
 }
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
@@ -140,25 +146,26 @@ void OverloadJudge::relieve(std::span<const Overload> overloads, const Case& con
   std::ranges::transform(overloads, branches.begin(), &Overload::branch);
   const arma::mat sensitivity = contingency.sensitivity(branches);
   const bool has_across = sensitivity.n_cols > branches.n_elem;
+  const std::vector<Shed> able = find_able(contingency.available_power);
 
   struct Relief {
     std::size_t row;
     double power;  // that the flow falls by
   };
   std::vector<Relief> reliefs;
-  arma::mat shed;  // a column for each relief
+  arma::mat shed(contingency.available_power.n_elem, branches.n_elem, arma::fill::zeros);  // a column for each relief
   for (arma::uword i = 0; i < branches.n_elem; ++i) {
     const double flow = contingency.flow(branches[i]);
     const double target = (srap_rever_to_nominal_rating ? rates : contingency_rates)(branches[i]);
     const arma::uvec columns = has_across ? arma::uvec{i, branches.n_elem + i} : arma::uvec{i};
-    const auto relief =
-        find_relief(flow, target, sensitivity.cols(columns), contingency.available_power, srap_top_n, srap_max_power);
-    if (!relief) continue;
-    shed = arma::join_rows(shed, *relief);
+    const auto sheds = find_relief(flow, target, sensitivity.cols(columns), able, srap_top_n, srap_max_power);
+    if (sheds.empty()) continue;
+    for (const auto& [bus, power] : sheds) shed(bus, reliefs.size()) = power;
     reliefs.push_back({overloads[i].row, static_cast<float>(std::abs(std::abs(flow) - target))});
   }
   if (reliefs.empty()) return;
 
+  shed.resize(shed.n_rows, reliefs.size());
   std::vector<bool> has_solution(reliefs.size(), true);
   if (contingency.can_shed) has_solution = contingency.can_shed(shed);
   for (std::size_t i = 0; i < reliefs.size(); ++i) {

@@ -6,7 +6,6 @@
 #include <armadillo>
 #include <deque>
 #include <functional>
-#include <optional>
 #include <span>
 
 #include "engine/compiler/text_column.hpp"
@@ -22,11 +21,20 @@ constexpr double as_solved = 1.0 - 1e-6;
 /// Apparent powers with the direction of the active ones: reactive power overloads a branch as well.
 arma::vec directed(const arma::cx_vec& S);
 
-/// MW that each bus sheds to bring a flow down to a rating: the most effective ones first, at most `most_buses` of
-/// them, all if that is negative, and `most_power` together. Nothing where that isn't enough. `sensitivity` is the
-/// change of the flow per MW at each bus: along the apparent power, and in a second column, if there is one, across.
-std::optional<arma::vec> find_relief(double flow, double rating, const arma::mat& sensitivity,
-                                     const arma::vec& available, int most_buses, double most_power);
+/// What a bus sheds, or can shed, to relieve a branch.
+struct Shed {
+  arma::uword bus;
+  double power;  // MW
+};
+
+/// The buses that can shed power, of that which is available at each.
+std::vector<Shed> find_able(const arma::vec& available);
+
+/// Brings a flow down to a rating: the most effective buses shed power first, at most `most_buses` of them, all if that
+/// is negative, and `most_power` together. Nothing where that isn't enough. `sensitivity` is the change of the flow per
+/// MW at each bus: along the apparent power, and in a second column, if there is one, across.
+std::vector<Shed> find_relief(double flow, double rating, const arma::mat& sensitivity, const std::vector<Shed>& able,
+                              int most_buses, double most_power);
 
 /// What the verdicts on all contingencies of a time step share. Powers and ratings are in MW, loadings per unit of
 /// `rates`.

@@ -40,9 +40,8 @@ void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, co
 
 bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchData& branches, NumericalCircuit circuit,
                            NumericPowerFlowResults results) {
-  constexpr int most_rounds = 6;      // the first is linear, the others correct it
-  constexpr double clearance = 1e-4;  // share of the rating that is left free
-  double most_power = 1400.0;         // MW
+  constexpr int most_rounds = 6;  // the first is linear, the others correct it
+  double most_power = 1400.0;     // MW
   const arma::uvec monitored = branches.get_flagged_branch_indices();
   const arma::vec ratings = branches.contingency_rates.elem(monitored);
   const arma::vec protection = branches.protection_rates.elem(monitored);
@@ -52,14 +51,14 @@ bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchDat
     if (overloaded.is_empty()) return true;
     if (arma::any(as_solved * arma::abs(flows) > protection)) return false;
     const arma::mat sensitivity = FlowSensitivities(circuit, results, study.power_flow).of(monitored.elem(overloaded));
-    const arma::vec available = find_available_power(circuit, study.roles);
-    arma::vec used(available.n_elem, arma::fill::zeros);
+    const std::vector<Shed> able = find_able(find_available_power(circuit, study.roles));
+    arma::vec used(circuit.bus_data.nbus, arma::fill::zeros);
     for (arma::uword i = 0; i < overloaded.n_elem; ++i) {
-      const auto relief = find_relief(flows[overloaded[i]], (1.0 - clearance) * ratings[overloaded[i]],
-                                      sensitivity.cols(arma::uvec{i, overloaded.n_elem + i}), available,
-                                      study.options.srap_top_n, most_power);
-      if (!relief) return false;
-      used += *relief;
+      const auto sheds = find_relief(flows[overloaded[i]], (1.0 - clearance) * ratings[overloaded[i]],
+                                     sensitivity.cols(arma::uvec{i, overloaded.n_elem + i}), able,
+                                     study.options.srap_top_n, most_power);
+      if (sheds.empty()) return false;
+      for (const auto& [bus, power] : sheds) used[bus] += power;
     }
     most_power -= arma::accu(used);
     shed(circuit, study.roles, used);

@@ -12,6 +12,8 @@
 
 namespace zelk {
 
+constexpr double clearance = 1e-4;  // share of a rating that relief leaves free
+
 /// What all time steps of a study share.
 struct CurtailmentStudy {
   const MultiCircuit& grid;
