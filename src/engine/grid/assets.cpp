@@ -62,7 +62,7 @@ Assets::Assets(std::size_t nt) : nt(nt), time_array(nt) {
 
 Assets::Assets(const Assets&) = default;
 Assets::Assets(Assets&&) = default;
-Assets& Assets::operator=(const Assets&) = default;
+Assets& Assets::operator=(const Assets& other) { return *this = Assets(other); }
 Assets& Assets::operator=(Assets&&) = default;
 Assets::~Assets() { release_devices(*this); }
 
