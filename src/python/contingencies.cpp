@@ -11,13 +11,12 @@
 namespace zelk {
 
 // Defaults that are objects, as help writes them.
-template <typename Args>
-auto python_argument(const Argument<Args, PowerFlowOptions, false>& argument) {
-  return py::arg_v(argument.name, Args{}.*argument.member, "PowerFlowOptions(solver_type=SolverType.DC)");
+static auto python_argument(const Argument<ContingencyAnalysisOptions, PowerFlowOptions, false>& argument) {
+  return py::arg_v(argument.name, ContingencyAnalysisOptions{}.*argument.member,
+                   "PowerFlowOptions(solver_type=SolverType.DC)");
 }
-template <typename Args>
-auto python_argument(const Argument<Args, LinearAnalysisOptions, false>& argument) {
-  return py::arg_v(argument.name, Args{}.*argument.member, "LinearAnalysisOptions()");
+static auto python_argument(const Argument<ContingencyAnalysisOptions, LinearAnalysisOptions, false>& argument) {
+  return py::arg_v(argument.name, LinearAnalysisOptions{}, "LinearAnalysisOptions()");
 }
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <set>
+
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/fluid.hpp"
 #include "engine/devices/series_reactance.hpp"
@@ -10,7 +12,7 @@
 #include "engine/devices/upfc.hpp"
 #include "engine/devices/vsc.hpp"
 #include "tests/compiler/same_circuit.hpp"
-#include "tests/grids.hpp"
+#include "tests/grid/every_kind.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -126,6 +128,24 @@ TEST_CASE("every family compiles at the step asked for") {
   CHECK(second.fluid_node_data.inflow[0] == 19.0);
   CHECK(second.fluid_node_data.max_level[0] == 2e6);
   CHECK(second.fluid_turbine_data.generator_idx[0] == 0);
+}
+
+TEST_CASE("branches and injections of every kind reach the circuit") {
+  const MultiCircuit grid = every_kind();
+  Logger logger;
+  const NumericalCircuit nc = compile(grid, logger);
+  std::set<std::string> compiled;
+  for_each_record([&](const auto& record) {
+    const auto& data = nc.*record.data;
+    if constexpr (requires { data.idtag; }) compiled.insert_range(data.idtag.to_list());
+  });
+  const auto look_for = [&]<typename Device>(const DeviceList<Device>& list) {
+    if constexpr (std::derived_from<Device, BranchParent> || std::derived_from<Device, InjectionParent>) {
+      for (const auto& device : list) CHECK_MESSAGE(compiled.contains(device->idtag), device->name);
+    }
+  };
+#define KIND(list, Class, singular, words) look_for(grid.list);
+#include "engine/grid/device_kinds.def"
 }
 
 TEST_CASE("what regulates what may change with the step") {

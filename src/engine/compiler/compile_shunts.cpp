@@ -13,7 +13,7 @@ void compile_phases(Compilation& c, ShuntData& data, std::size_t i, const ShuntP
   if (shunt.conn == ShuntConnectionType::Delta) data.Y_delta_3ph[i] = data.Y_3ph[i];
 }
 
-std::complex<double> admittance_of(Compilation& c, const ShuntParent& shunt) { return c.at(shunt.G, shunt.B); }
+std::complex<double> admittance_of(Compilation& c, const Shunt& shunt) { return c.at(shunt.G, shunt.B); }
 
 /// That of the steps which are switched in, unless somebody has given another.
 std::complex<double> admittance_of(Compilation& c, const ControllableShunt& shunt) {

@@ -68,7 +68,7 @@ std::vector<Shed> find_relief(double flow, double rating, const arma::mat& sensi
   return {};
 }
 
-ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
+ContingencyTableEntry OverloadJudge::describe(arma::uword m, double base_flow, double base_loading) const {
   ContingencyTableEntry row{.time_index = t, .t_prob = t_prob, .mon_idx = m, .base_name = names[m]};
   if (!area_names.empty()) {
     row.area_from = area_names.at(bus_area_indices(F(m)));
@@ -77,6 +77,10 @@ ContingencyTableEntry OverloadJudge::describe(arma::uword m) const {
   row.base_rating = rates(m);
   row.contingency_rating = contingency_rates(m);
   row.srap_rating = srap_ratings(m);
+  row.base_flow = base_flow;
+  row.base_loading = base_loading;
+  row.msg_ov = "Overload not acceptable";
+  row.msg_srap = "SRAP not applicable";
   return row;
 }
 
@@ -84,12 +88,8 @@ void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsRep
   for (const auto m : monitored) {
     const double flow = std::abs(base_flow(m));
     if (!(as_solved * flow > rates(m))) continue;
-    ContingencyTableEntry row = describe(m);
+    ContingencyTableEntry row = describe(m, flow, flow / (rates(m) + no_rating));
     row.contingency_name = "Base";
-    row.base_flow = flow;
-    row.base_loading = flow / (rates(m) + no_rating);
-    row.msg_ov = "Overload not acceptable";
-    row.msg_srap = "SRAP not applicable";
     report.add_entry(std::move(row));
   }
 }
@@ -104,20 +104,16 @@ void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& rep
     const double rise = as_solved * flow / (before + no_rating) - 1.0;
     if (!(rise > std::max(0.0, contingency_dead_band)) || !(loading > 1.0)) continue;
 
-    ContingencyTableEntry row = describe(m);
+    ContingencyTableEntry row = describe(m, before, std::abs(contingency.base_loading(m)));
     row.con_group_idx = contingency.position;
     row.contingency_name = contingency.name;
-    row.base_flow = before;
     row.post_contingency_flow = flow;
-    row.base_loading = std::abs(contingency.base_loading(m));
     row.post_contingency_loading = std::abs(contingency.loading(m));
 
     const double rate = rates(m) + no_rating;
     const double srap_limit = srap_ratings(m) / rate;
     const double dead_band_limit = srap_dead_band / 100.0 + srap_limit;
     bool tries_srap = false;
-    row.msg_ov = "Overload not acceptable";
-    row.msg_srap = "SRAP not applicable";
     if (loading <= contingency_rates(m) / rate) {
       row.msg_ov = "Overload acceptable";
       row.msg_srap = "SRAP not needed";

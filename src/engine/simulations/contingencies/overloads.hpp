@@ -89,7 +89,7 @@ struct OverloadJudge {
     arma::uword branch;
   };
 
-  ContingencyTableEntry describe(arma::uword branch) const;
+  ContingencyTableEntry describe(arma::uword branch, double base_flow, double base_loading) const;
   void relieve(std::span<const Overload> overloads, const Case& contingency, ContingencyResultsReport& report,
                arma::vec& srap_used_power) const;
 };

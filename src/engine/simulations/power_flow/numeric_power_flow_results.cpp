@@ -43,7 +43,7 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
 
   const auto scatter = [&](std::size_t CircuitSizes::* family, const arma::uvec& positions) {
     for_each_array(family, [&](auto array) {
-      for (std::size_t i = 0; i < positions.n_elem; ++i) (this->*array)[positions[i]] = (island.*array)[i];
+      for (std::size_t i = 0; i < positions.n_elem; ++i) (this->*array)(positions[i]) = (island.*array)(i);
     });
   };
   scatter(&CircuitSizes::nbus, b_idx);
