@@ -416,6 +416,32 @@ TEST_CASE("a start too far from the solution is mended by the angles of the line
   CHECK(results.reports[0].attempts.back().method == SolverType::NR);
 }
 
+TEST_CASE("a machine that can't hold its voltage on a resistive line gives it up beside other devices that regulate") {
+  for (const bool has_tap : {false, true}) {
+    CAPTURE(has_tap);
+    MultiCircuit grid = empty_grid();
+    for (const char* name : {"slack", "weak", "end"}) add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
+    const auto& [slack, weak, end] = std::tie(grid.buses[0], grid.buses[1], grid.buses[2]);
+    add_line(grid, {.bus_from = slack, .bus_to = weak, .r = 0.2, .x = 0.05});
+    add_generator(grid, {.bus = weak, .vset = 1.0, .Qmin = -5.0, .Qmax = 5.0});
+    add_load(grid, {.bus = weak, .P = 50.0});
+    add_load(grid, {.bus = end, .P = 20.0, .Q = 5.0});
+    const auto transformer = add_transformer(grid, {.bus_from = weak, .bus_to = end, .r = 0.0, .x = 0.1});
+    if (has_tap) {
+      transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      transformer->regulation_bus = end;
+    } else {
+      add(grid, grid.hvdc_lines,
+          HvdcLineArgs{.bus_from = slack, .bus_to = end, .rate = 20.0, .control_mode = HvdcControlType::type_0_free});
+    }
+    PowerFlowOptions options;
+    options.control_q = true;
+    const auto results = run(grid, options);
+    REQUIRE(results.converged);
+    CHECK(results.gen_q[0] == doctest::Approx(5.0));
+  }
+}
+
 TEST_CASE("a collapsed grid is no start") {
   MultiCircuit grid = chain(2);
   add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});

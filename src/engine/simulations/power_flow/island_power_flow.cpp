@@ -48,17 +48,18 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
   const bool has_devices = !problem.devices.is_empty();
   if (next != options.solver_type) ways.push_back({next, From::Voltages});
   if (method_of(next).needs_start && method_of(next).can_solve(has_devices)) {
-    ways.push_back({next, has_devices ? From::RestingDevices : From::LinearAngles});
+    if (has_devices) ways.push_back({next, From::RestingDevices});
+    ways.push_back({next, From::LinearAngles});
   }
   const Way last = has_devices ? Way{PowellDogLeg, From::RestingDevices, true} : Way{HELM, From::Voltages, true};
   if (options.retry_with_other_methods && options.solver_type != last.method) ways.push_back(last);
   return ways;
 }
 
-/// The voltages without load at the angles of the linear power flow; V where that has no solution.
-arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
+/// The voltages without load at the angles of the linear power flow. Nothing where that has no solution.
+std::optional<arma::cx_vec> at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
   const auto linear = solve_dc_power_flow(problem, no_load_voltages(problem, V));
-  return linear ? linear->V : V;
+  return linear ? std::optional(linear->V) : std::nullopt;
 }
 
 /// Lets all devices rest that may. False where none may.
@@ -150,10 +151,11 @@ class Search {
   void go(const Way& way) {
     IslandProblem problem = problem_;
     if (way.from == From::RestingDevices && !rest(problem.devices.controls)) return;
-    const bool has_linear_angles = way.from == From::LinearAngles;
-    problem.machines_start_at_limits = has_linear_angles;
+    problem.machines_start_at_limits = way.from == From::LinearAngles;
     problem.slack_starts_alone = way.slack_starts_alone;
-    attempt(way, std::move(problem), has_linear_angles ? at_linear_angles(problem_, V0_) : V0_);
+    std::optional<arma::cx_vec> V = V0_;
+    if (way.from == From::LinearAngles) V = at_linear_angles(problem_, V0_);
+    if (V) attempt(way, std::move(problem), std::move(*V));
   }
 
   void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
@@ -230,7 +232,7 @@ NumericPowerFlowResults island_power_flow(const IslandProblem& problem, const Li
                                              : "Using complete features power flow");
   arma::cx_vec start = is_linear(options.solver_type) ? V0 : find_start(problem, V0);
   if (options.initialize_angles && method_of(options.solver_type).needs_start && problem.devices.converters.empty()) {
-    start = at_linear_angles(problem, start);
+    start = at_linear_angles(problem, start).value_or(start);
   }
   return Search(problem, links, options, std::move(start), logger).run();
 }
