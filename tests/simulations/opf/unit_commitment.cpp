@@ -3,10 +3,13 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <random>
 
 #include "engine/lp/model.hpp"
+#include "engine/lp/run_highs.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
+#include "tests/folder.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -112,4 +115,29 @@ TEST_CASE("Units start, stop and ramp at the least cost") {
       ran = at(results.generator_producing);
     }
   }
+}
+
+TEST_CASE("Solving begins close to the plan of units that ramp slowly") {
+  const std::vector<double> demand{50.0, 100.0, 150.0, 200.0, 150.0, 100.0};
+  MultiCircuit grid = empty_grid(demand.size());
+  const auto bus = add_bus(grid, {.is_slack = true});
+  const auto load = add_load(grid, {.bus = bus, .Cost = 1200.0});
+  for (std::size_t t = 0; t < demand.size(); ++t) load->P.set(t, demand[t]);
+  for (const double cost : {10.0, 20.0, 40.0}) {
+    add_generator(grid, {.bus = bus, .Pmin = 20.0, .Pmax = 100.0, .Cost = cost, .ramp_up = 5.0, .ramp_down = 5.0});
+  }
+  const Folder folder;
+  std::filesystem::create_directory(folder.path);
+  const std::string file = folder.file("model.lp");
+  setenv("ZELK_DUMP_OPF_LP", file.c_str(), 1);
+  const OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::UnitCommitment, .ramp_constraints = true};
+  const OptimalPowerFlowResults results = optimal_power_flow(grid, options);
+  unsetenv("ZELK_DUMP_OPF_LP");
+  REQUIRE(results.converged.min() == 1);
+  Highs parts;  // of units
+  parts.setOptionValue("output_flag", false);
+  parts.setOptionValue("solve_relaxation", true);
+  REQUIRE(parts.readModel(file) == HighsStatus::kOk);
+  parts.run();
+  CHECK(grid.Sbase * parts.getInfo().objective_function_value > 0.6 * arma::accu(results.system_total_energy_cost));
 }

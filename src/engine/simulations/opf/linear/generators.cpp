@@ -10,8 +10,14 @@
 //
 //     p(t) - p(t-1) <= ramp + (jump - ramp) starting_up                      with jump = max(ramp, pmin)
 //
-// and the same backwards in time with shutting_down. How often a unit starts is an integer of its own: to settle it
-// tells more than the state of the unit in any single step.
+// and the same backwards in time with shutting_down. Where a unit that may stop has a ramp below pmin, the model says
+// this in a way that leaves less room to parts of units, with which solving begins. Otherwise it would take several
+// times as long:
+//
+//     p(t) - p(t-1) <= ramp producing(t) + pmin (producing(t) - producing(t-1)) - (ramp + pmin - jump) starting_up
+//
+// How often a unit starts is an integer of its own: to settle it tells more than the state of the unit in any single
+// step.
 //
 // A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
 // these slopes grow, the cheapest blocks fill first.
@@ -156,6 +162,7 @@ void add_limits_while(OpfStep& step, std::size_t i, const LpVarPtr& p, const LpV
   const GeneratorData& generators = step.nc.generator_data;
   const double pmin = step.per_unit(generators.pmin[i]);
   const double pmax = step.per_unit(generators.pmax[i]);
+  step.vars.gen_vars.pmin[i] = pmin;
   step.model.set_var_bounds(*p, std::min(pmin, 0.0), std::max(pmax, 0.0));
   step.add_cst(lower, i, p - pmin * runs >= 0.0);
   step.add_cst(upper, i, p - pmax * runs <= 0.0);
@@ -178,9 +185,14 @@ void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& f
   const bool is_up = &to == &step.vars.gen_vars;
   const bool was_out_of_service = std::holds_alternative<double>((is_up ? from : to).p[i].value);
   const double jump = std::max(ramp, step.per_unit(step.nc.generator_data.pmin[i]));
-  const LpExp change = to.p[i].toExp() - from.p[i].toExp();
-  step.add_cst(is_up ? "ramp_up_" : "ramp_dwn_", i,
-               change <= (was_out_of_service ? LpExp(jump) : ramp + (jump - ramp) * jumps));
+  const double pmin = from.pmin[i];
+  const auto* runs_before = std::get_if<LpVarPtr>(&from.producing[i].value);
+  const auto* runs_after = std::get_if<LpVarPtr>(&to.producing[i].value);
+  LpExp most = was_out_of_service ? LpExp(jump) : ramp + (jump - ramp) * jumps;
+  if (runs_before && runs_after && pmin > ramp) {
+    most = (ramp + pmin) * *runs_after - pmin * *runs_before - (ramp + pmin - jump) * jumps;
+  }
+  step.add_cst(is_up ? "ramp_up_" : "ramp_dwn_", i, to.p[i].toExp() - from.p[i].toExp() <= most);
 }
 
 /// No generator breaks a ramp, pays for a start or stop, or is gone again once it was built.

@@ -36,6 +36,7 @@ struct GenerationVars {
   LpAtoms starting_up = LpAtoms(count);
   LpAtoms cost = LpAtoms(count);
   LpAtoms invested = LpAtoms(count);
+  arma::vec pmin = arma::vec(count, arma::fill::zeros);  // of units that may stand still
 };
 
 struct BatteryVars {
