@@ -251,6 +251,19 @@ def test_a_power_that_is_no_number_is_no_solution():
         assert [entry.device for entry in results.logger.entries if "no solution" in entry.msg] == ["demand@t=0"]
 
 
+def test_a_branch_ends_in_the_area_of_its_own_bus_where_a_closed_switch_joins_it_to_another():
+    grid = ring()
+    for bus, name in zip(list(grid.buses)[:2], ("north", "south")):
+        bus.area = pz.Area(name=name)
+        grid.add_area(bus.area)
+    border = pz.Bus(nt=1, name="border", area=grid.buses[1].area)
+    grid.add_bus(border)
+    grid.add_switch(pz.Switch(nt=1, bus_from=grid.buses[0], bus_to=border, rate=1000.0))
+    grid.lines[0].bus_from = border
+    rows = pz.run_contingencies(grid, linear(detailed_massive_report=True)).report.entries
+    assert {(row.area_from, row.area_to) for row in rows if row.base_name == "01"} == {("south", "south")}
+
+
 def test_options_hold_their_own_settings():
     power_flow = pz.PowerFlowOptions(max_iter=7)
     options = pz.ContingencyAnalysisOptions(power_flow, srap_max_power=100)

@@ -2,6 +2,7 @@
 
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/format.hpp"
+#include "engine/grid/device_classes.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -27,12 +28,31 @@ arma::uvec positions_or_first(arma::ivec positions) {
 }  // namespace
 
 ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAnalysisOptions& options, std::size_t t)
-    : grid(grid), options(options), compiler(grid, compile_options_for(options.pf_options)) {
+    : grid(grid),
+      options(options),
+      compiler(grid, compile_options_for(options.pf_options)),
+      F(grid.get_branch_number()),
+      T(grid.get_branch_number()) {
   check_method(options.contingency_method);
   Logger of_steps;  // each of them tells it again
   outages = find_outages(grid, options.contingency_groups_used.value_or(grid.contingency_groups),
                          compiler.compile(of_steps, t), log);
   if (outages.empty()) log.add_warning("There is no outage to study: the grid needs active contingency groups");
+
+  // Closed switches merge buses in the circuit, but each branch still ends in the area of its own.
+  const auto buses = grid.bus_idtag_to_index();
+  const auto position = [&](const auto& bus) {
+    const auto entry = bus ? buses.find(bus->idtag) : buses.end();
+    return entry == buses.end() ? 0 : entry->second;
+  };
+  std::size_t k = 0;
+  const auto add_ends = [&](const auto& branches) {
+    for (const auto& branch : branches) {
+      F[k] = position(branch->bus_from);
+      T[k++] = position(branch->bus_to);
+    }
+  };
+  std::apply([&](const auto&... lists) { (add_ends(lists), ...); }, grid.branch_lists());
 }
 
 OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size_t t) const {
@@ -46,8 +66,8 @@ OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size
           .rates = branches.rates,
           .contingency_rates = branches.contingency_rates,
           .srap_ratings = branches.protection_rates,
-          .F = positions_or_first(branches.F),
-          .T = positions_or_first(branches.T),
+          .F = F,
+          .T = T,
           .bus_area_indices = positions_or_first(nc.bus_data.areas),
           .area_names = area_names,
           .contingency_dead_band = options.contingency_dead_band,

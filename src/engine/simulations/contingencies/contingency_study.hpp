@@ -13,6 +13,8 @@ struct ContingencyStudy {
   const MultiCircuit& grid;
   const ContingencyAnalysisOptions& options;
   StepCompiler compiler;
+  arma::uvec F;  // buses of the branches in the grid, 0 where there is none
+  arma::uvec T;
   std::vector<Outage> outages;
   Logger log;  // of the devices that contingencies name in vain
 
