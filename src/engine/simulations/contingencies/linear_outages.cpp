@@ -85,25 +85,26 @@ LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
   }
   for_all_ = look_at_grid(options.solver_type);
 
-  // The start voltage of such a bus is the nominal tap of the last branch there.
+  // The start voltage of such a bus is the nominal tap of the last branch there. Where others have another tap, its
+  // outage may change it.
   const PassiveBranchData& branches = nc_.passive_branch_data;
-  const auto for_each_end = [&](const auto& look) {
-    for (std::size_t k = 0; k < branches.nelm; ++k) {
-      if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
-      look(k, branches.F[k], branches.virtual_tap_f[k]);
-      look(k, branches.T[k], branches.virtual_tap_t[k]);
-    }
-  };
+  arma::uvec last(nc_.bus_data.nbus);
   arma::vec start(nc_.bus_data.nbus, arma::fill::zeros);
   Bits has_other_taps(nc_.bus_data.nbus);
-  for_each_end([&](std::size_t, arma::sword bus, double tap) {
+  const auto look_at_end = [&](std::size_t k, arma::sword bus, double tap) {
     const bool is_free = follows_voltage_[bus] && !nc_.bus_data.is_vm_controlled[bus];
     if (is_free && start[bus] != 0.0 && start[bus] != tap) has_other_taps[bus] = true;
     start[bus] = tap;
-  });
-  for_each_end([&](std::size_t k, arma::sword bus, double tap) {
-    if (has_other_taps[bus] && tap == start[bus]) sets_start_voltage_[k] = true;
-  });
+    last[bus] = k;
+  };
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+    look_at_end(k, branches.F[k], branches.virtual_tap_f[k]);
+    look_at_end(k, branches.T[k], branches.virtual_tap_t[k]);
+  }
+  for (std::size_t bus = 0; bus < last.n_elem; ++bus) {
+    if (has_other_taps[bus]) sets_start_voltage_[last[bus]] = true;
+  }
 }
 
 std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, OutageFactors& factors) const {

@@ -98,9 +98,15 @@ std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) 
   if (starts_anew()) return std::nullopt;
   // Parts with a slack bus each are not seen to fall apart, but share their own slack power, and may be a bus alone
   // that nobody asks for.
-  const std::size_t slack_buses = std::ranges::count(step_.network.types, BusMode::Slack);
-  if (slack_buses > step_.network.islands.size() &&
-      (step_.options.distributed_slack || step_.options.ignore_single_node_islands)) {
+  const PassiveBranchData& branches = step_.nc.passive_branch_data;
+  const auto joins_slack_buses = [&](arma::uword k) {
+    const auto is_slack = [&](arma::sword bus) { return step_.network.types[bus] == BusMode::Slack; };
+    return branches.active[k] && is_slack(branches.F[k]) && is_slack(branches.T[k]);
+  };
+  const bool has_slack_buses =
+      std::ranges::any_of(step_.network.islands, [](const auto& i) { return i.references.n_elem > 1; }) ||
+      std::ranges::any_of(outage.branches, joins_slack_buses);
+  if (has_slack_buses && (step_.options.distributed_slack || step_.options.ignore_single_node_islands)) {
     return std::nullopt;
   }
   const NetworkOutage rest(step_.network, outage.branches);
