@@ -116,12 +116,13 @@ class Curtailment {
   }
 
   /// Adds the flows that another dispatch has congested. What an outage without a solution asks for there tells nothing
-  /// about the best one.
+  /// about the best one. Flows that are safe here may rise to their ratings, though relief aims lower.
   void learn(Congestions others) {
     std::erase_if(others, [](const Congestion& congestion) { return !congestion.branch; });
     for (Congestion& congestion : others) {
       congestion.is_overload = false;
-      congestion.limit = std::max(congestion.limit, congestion.size_at(best_->p));
+      const double size = congestion.size_at(best_->p);
+      if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
     }
     Congestions all;
     std::ranges::set_union(best_->congestions, others, std::back_inserter(all), {}, &Congestion::key, &Congestion::key);
