@@ -14,7 +14,8 @@ namespace {
 /// What a thread keeps from some outages to the next.
 struct Worker {
   LuMemory factors;
-  std::vector<OutagePowerFlow> power_flows;  // of each step
+  std::optional<OutagePowerFlow> power_flow;  // of this step: one for each takes too much memory
+  std::size_t step = 0;
 };
 
 using Sensitivity = decltype(OverloadJudge::Case::sensitivity);
@@ -47,7 +48,7 @@ class OutageStudy {
             factors.emplace(NetworkOutage(*networks_[i], study_.outages[c].branches));
           }
           const bool is_known = is_linear_ && follow_flows(c, i, *factors, findings[i]);
-          if (!is_known) solve(c, i, worker.power_flows[i], findings[i]);
+          if (!is_known) solve(c, i, power_flow_of(i, worker), findings[i]);
         }
         progress_.tick();
       }
@@ -62,14 +63,14 @@ class OutageStudy {
     return network;
   }
 
-  Worker make_worker() const {
-    Worker worker;
-    for (std::size_t i = 0; i < steps_.size(); ++i) {
+  OutagePowerFlow& power_flow_of(std::size_t i, Worker& worker) const {
+    if (!worker.power_flow || worker.step != i) {
       const IntactStep& step = steps_[i];
-      worker.power_flows.emplace_back(
+      worker.power_flow.emplace(
           SolvedStep{step.compiler, step.nc, step.results, *networks_[i], study_.options.pf_options});
+      worker.step = i;
     }
-    return worker;
+    return *worker.power_flow;
   }
 
   /// By linear changes of the flows. False where the outage needs a power flow of its own.
@@ -175,7 +176,7 @@ class OutageStudy {
   ProgressBar& progress_;
   std::vector<std::shared_ptr<const LinearNetwork>> networks_;
   std::vector<LinearStep> linear_;  // in a linear study
-  mutable Pool<Worker> workers_{[this] { return make_worker(); }};
+  mutable Pool<Worker> workers_{[] { return Worker(); }};
 };
 
 }  // namespace
