@@ -30,8 +30,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double nothing = 1e-6;  // MW
-
 class Curtailment {
  public:
   Curtailment(const CurtailmentStudy& study, StepCompiler& compiler, const NumericalCircuit& nc, const Fleet& fleet,

@@ -10,8 +10,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double nothing = 1e-6;  // MW
-
 /// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
 /// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
 /// much give up a tenth more power for next to nothing. What is overloaded now costs more.

@@ -16,6 +16,8 @@
 
 namespace zelk {
 
+inline constexpr double nothing = 1e-6;  // MW
+
 struct Merit {
   double MW = 0.0;  // of redispatch that would be as bad
   std::size_t n_overloads = 0;

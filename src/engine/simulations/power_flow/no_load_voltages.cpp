@@ -20,7 +20,7 @@ namespace zelk {
 /// The voltages without load, and all that they follow from.
 struct NoLoadVoltages {
   /// A branch that passes the voltage on.
-  struct Way {
+  struct Path {
     double weakness;  // the strongest come first
     arma::uword branch;
     arma::uword from;
@@ -28,11 +28,11 @@ struct NoLoadVoltages {
     double ratio;  // Vm_t / Vm_f
     double turn;   // Va_t - Va_f
 
-    auto operator<=>(const Way&) const = default;
+    auto operator<=>(const Path&) const = default;
   };
 
-  std::vector<Way> ways;
-  std::vector<Way> strongest_first;
+  std::vector<Path> ways;
+  std::vector<Path> strongest_first;
   std::vector<BusMode> types;
   arma::cx_vec given;
   arma::cx_vec V;
@@ -40,13 +40,13 @@ struct NoLoadVoltages {
 
 namespace {
 
-using Way = NoLoadVoltages::Way;
+using Path = NoLoadVoltages::Path;
 
-std::vector<Way> find_ways(const IslandProblem& problem) {
+std::vector<Path> find_ways(const IslandProblem& problem) {
   const PassiveBranchData& branches = problem.circuit.passive_branch_data;
   const ActiveBranchData& taps = problem.circuit.active_branch_data;
   const AdmittanceMatrices& y = *problem.admittances;
-  std::vector<Way> ways;
+  std::vector<Path> ways;
   ways.reserve(branches.nelm);
   for (arma::uword k = 0; k < branches.nelm; ++k) {
     const double strength = std::norm(y.yft[k]);
@@ -57,7 +57,7 @@ std::vector<Way> find_ways(const IslandProblem& problem) {
   return ways;
 }
 
-arma::cx_vec follow(const std::vector<Way>& strongest_first, const IslandProblem& problem, const arma::cx_vec& V) {
+arma::cx_vec follow(const std::vector<Path>& strongest_first, const IslandProblem& problem, const arma::cx_vec& V) {
   const SimulationIndices& buses = problem.indices;
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
@@ -65,7 +65,7 @@ arma::cx_vec follow(const std::vector<Way>& strongest_first, const IslandProblem
   const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv, dc);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
   for (const auto bus : arma::join_cols(buses.vd, dc).eval()) angles.give(bus, std::arg(V[bus]));
-  for (const Way& way : strongest_first) {
+  for (const Path& way : strongest_first) {
     magnitudes.join(way.from, way.to, std::log(way.ratio));
     angles.join(way.from, way.to, way.turn);
   }
@@ -83,13 +83,13 @@ arma::cx_vec follow(const std::vector<Way>& strongest_first, const IslandProblem
 
 // The steps of a series mostly have them in common, or at least the branches.
 arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V) {
-  std::vector<Way> ways = find_ways(problem);
+  std::vector<Path> ways = find_ways(problem);
   const std::vector<BusMode>& types = problem.indices.types;
   IslandStructure* shared = problem.circuit.structure();
   const auto found = shared ? shared->no_load_voltages.load() : nullptr;
   const bool fits = found && found->ways == ways;
   if (fits && found->types == types && std::ranges::equal(found->given, V)) return found->V;
-  std::vector<Way> strongest_first = fits ? found->strongest_first : ways;
+  std::vector<Path> strongest_first = fits ? found->strongest_first : ways;
   if (!fits) std::ranges::sort(strongest_first);
   arma::cx_vec without_load = follow(strongest_first, problem, V);
   if (shared && !found) {

@@ -51,7 +51,7 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
   step.add_cst(last ? "binary_bat_alg4_" : "binary_bat_alg2_", i, starting_up + shutting_down <= 1.0);
 }
 
-void add_ramps(OpfStep& step, std::size_t i) {
+void add_battery_ramps(OpfStep& step, std::size_t i) {
   const BatteryData& batteries = step.nc.battery_data;
   const double up = step.hours_since_last * batteries.ramp_up[i];
   const double down = step.hours_since_last * batteries.ramp_down[i];
@@ -108,7 +108,7 @@ void add_dispatched(OpfStep& step, std::size_t i, const BatteryPower& power) {
     step.objective += batteries.cost_1[i] * power.ppos + step.per_unit(batteries.cost_0[i]);
   }
   add_either(step, i, power);
-  add_ramps(step, i);
+  add_battery_ramps(step, i);
   add_store(step, i, power);
 }
 

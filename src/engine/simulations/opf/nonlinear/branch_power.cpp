@@ -7,7 +7,6 @@ namespace zelk {
 namespace {
 
 using Complex = std::complex<double>;
-constexpr Complex j{0.0, 1.0};
 
 constexpr PerBranchVariable<Complex> factors_a{0.0, 0.0, 2.0, 0.0, 2.0, 0.0};
 constexpr PerBranchVariable<Complex> factors_b{j, -j, 1.0, 1.0, 1.0, -j};

@@ -36,8 +36,6 @@ namespace zelk {
 
 namespace {
 
-constexpr std::complex<double> j{0.0, 1.0};
-
 /// Re(conj(a) b)
 double inner_product(std::complex<double> a, std::complex<double> b) {
   return a.real() * b.real() + a.imag() * b.imag();

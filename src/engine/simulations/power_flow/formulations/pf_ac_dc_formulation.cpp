@@ -29,7 +29,6 @@ namespace zelk {
 namespace {
 
 using Complex = std::complex<double>;
-constexpr Complex j{0.0, 1.0};
 constexpr double nearly_nothing = 1e-20;  // keeps the slope of a current finite where there is none
 
 /// A function of what a converter does at its AC side, with its slopes.

@@ -7,6 +7,8 @@
 
 namespace zelk {
 
+inline constexpr std::complex<double> j{0.0, 1.0};
+
 /// a b. The operator looks for infinities that a plain product would miss, which takes longer than the product itself.
 constexpr std::complex<double> plain_product(std::complex<double> a, std::complex<double> b) {
   return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};

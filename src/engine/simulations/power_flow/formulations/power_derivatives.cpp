@@ -5,7 +5,6 @@ namespace zelk {
 namespace {
 
 using Complex = std::complex<double>;
-constexpr Complex j{0.0, 1.0};
 
 }  // namespace
 
