@@ -117,6 +117,29 @@ TEST_CASE("Units start, stop and ramp at the least cost") {
   }
 }
 
+TEST_CASE("Each start and stop is paid for, whichever steps are planned together") {
+  const OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::UnitCommitment,
+                                        .time_grouping = TimeGrouping::Hourly};
+  for (unsigned seed = 0; seed < 30; ++seed) {
+    CAPTURE(seed);
+    const MultiCircuit grid = random_grid(seed);
+    const OptimalPowerFlowResults results = optimal_power_flow(grid, options, 1);
+    REQUIRE(results.converged.min() == 1);
+    for (std::size_t i = 0; i < grid.generators.size(); ++i) {
+      const Generator& unit = *grid.generators[i];
+      double cost = 0.0;
+      bool ran = true;
+      for (std::size_t t = 0; t < grid.nt; ++t) {
+        const bool runs = results.generator_producing(i, t) == 1;
+        cost += unit.cost.get(t) * results.generator_power(i, t) + (runs ? unit.Cost0.get(t) : 0.0);
+        if (runs != ran) cost += runs ? unit.startup_cost : unit.shutdown_cost;
+        ran = runs;
+      }
+      CHECK(arma::accu(results.generator_cost.row(i)) == doctest::Approx(cost));
+    }
+  }
+}
+
 TEST_CASE("Solving begins close to the plan of units that ramp slowly") {
   const std::vector<double> demand{50.0, 100.0, 150.0, 200.0, 150.0, 100.0};
   MultiCircuit grid = empty_grid(demand.size());

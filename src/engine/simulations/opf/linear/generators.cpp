@@ -175,6 +175,10 @@ std::pair<double, double> range_of(const LpAtom& p) {
   return {std::min(given, 0.0), std::max(given, 0.0)};
 }
 
+bool is_dispatched(const Generator& unit, std::uint64_t t) {
+  return unit.active.get(t) && unit.enabled_dispatch.get(t);
+}
+
 /// The ramp between two steps: backwards in time it limits the way down. `jumps` is 1 where the unit starts or stops in
 /// between.
 ///
@@ -201,20 +205,16 @@ bool can_follow(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
   constexpr double noise = 1e-4;  // MW
   const OptimalPowerFlowOptions& options = study.options;
   const bool has_ramps = options.ramp_constraints && !options.skip_generation_limits;
-  const bool may_stop = options.dispatch_mode == OpfDispatchMode::UnitCommitment;
   const double hours = hours_between(results.time_array, last, t);
   for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
     const Generator& unit = *study.grid.generators[i];
-    if (!unit.active.get(t) || !unit.enabled_dispatch.get(t)) continue;
+    if (!is_dispatched(unit, t)) continue;
     const double rise = results.generator_power(i, t) - results.generator_power(i, last);
     const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
     if (has_ramps && !keeps_ramps) return false;
     if (results.generator_invested(i, t) < results.generator_invested(i, last)) return false;
-    const bool changes = results.generator_producing(i, t) != results.generator_producing(i, last);
-    const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
-    if (may_stop && (least < 0.0 || (changes && most > 0.0))) return false;
   }
-  return true;
+  return pay_no_starts(study, results, results.generator_producing.col(last), t);
 }
 
 /// Whether the unit has a ramp that counts.
@@ -259,31 +259,45 @@ void warn_of_minimum_times(OpfStep& step, std::size_t i) {
 
 constexpr auto no_commitment = "Must run has no further effects since unit commitment is deactivated";
 
-/// 1 where a generator ran at the step before. Before the first step it did, and so it does where that costs nothing
-/// and jumps no ramp: the fewer ties, the sooner a model is solved.
-LpExp ran_before(OpfStep& step, std::size_t i) {
+/// 1 where a generator ran at the step before, and nothing where nobody knows. It always did where its starts cost
+/// nothing and jump no ramp: the fewer ties, the sooner a model is solved.
+std::optional<LpExp> ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
   const LinearOpfVars* last = matters ? step.last.vars(can_follow) : nullptr;
-  return last ? last->gen_vars.producing[i].toExp() : LpExp(1.0);
+  if (last) return last->gen_vars.producing[i].toExp();
+  if (step.ran.empty()) return {};
+  return LpExp(matters ? static_cast<double>(step.ran[i]) : 1.0);
 }
 
 /// Makes the binaries of a generator. Where nobody knows whether it ran before, it neither starts nor stops.
 Commitment add_commitment(OpfStep& step, std::size_t i) {
   const LpVarPtr producing = step.add_bin("gen_producing_", i);
   step.vars.gen_vars.producing[i] = producing;
-  const LpExp ran = ran_before(step, i);
-  if (step.is_apart) return {producing};
+  const std::optional<LpExp> ran = ran_before(step, i);
+  if (!ran) return {producing};
   const LpVarPtr starting_up = step.add_bin("gen_starting_up_", i);
   const LpVarPtr shutting_down = step.add_bin("gen_shutting_down_", i);
-  step.vars.gen_vars.starting_up[i] = starting_up;
-  const bool is_first = ran.coefficients.empty();
-  step.add_cst(is_first ? "binary_alg1_" : "binary_alg3_", i, starting_up - shutting_down == producing - ran);
+  step.vars.gen_vars.paid_starts[i] = starting_up;
+  const bool is_first = ran->coefficients.empty();
+  step.add_cst(is_first ? "binary_alg1_" : "binary_alg3_", i, starting_up - shutting_down == producing - *ran);
   step.add_cst(is_first ? "binary_alg2_" : "binary_alg4_", i, starting_up + shutting_down <= 1.0);
   return {producing, starting_up, shutting_down};
 }
 
 }  // namespace
+
+bool pay_no_starts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, const arma::uvec& ran,
+                   std::uint64_t t) {
+  if (study.options.dispatch_mode != OpfDispatchMode::UnitCommitment) return true;
+  for (std::size_t i = 0; i < ran.n_elem; ++i) {
+    const Generator& unit = *study.grid.generators[i];
+    if (!is_dispatched(unit, t)) continue;
+    const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
+    if (least < 0.0 || (most > 0.0 && results.generator_producing(i, t) != ran[i])) return false;
+  }
+  return true;
+}
 
 void add_generators(OpfStep& step) {
   add_each_generator(step, [&](std::size_t i) {
@@ -301,7 +315,7 @@ void add_generators_uc(OpfStep& step) {
     const LpVarPtr p = add_power(step, i);
     if (generators.must_run[i]) {
       warn_of_must_run(step, i, "Unit commitment overridden by must run");
-      const LpExp starting_up = 1.0 - ran_before(step, i);
+      const LpExp starting_up = 1.0 - ran_before(step, i).value_or(1.0);
       step.vars.gen_vars.producing[i] = 1.0;
       set_limits(step, i, p);
       add_ramps(step, i, starting_up);
@@ -322,7 +336,7 @@ void add_generators_uc(OpfStep& step) {
 void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model) {
   for (std::size_t i = 0; i < steps[0].gen_vars.count; ++i) {
     LpExp starts;
-    for (const LinearOpfVars& step : steps) starts += step.gen_vars.starting_up[i];
+    for (const LinearOpfVars& step : steps) starts += step.gen_vars.paid_starts[i];
     if (starts.coefficients.size() < 2) continue;
     const LpVarPtr count = model.add_int(zelk::format("gen_starts_{}", i), 0.0, steps.size());
     model.add_cst(std::move(starts) == LpExp(count), zelk::format("binary_starts_0_{}", i));

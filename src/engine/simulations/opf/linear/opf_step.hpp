@@ -75,6 +75,7 @@ struct OpfStep {
   double hours_since_last;  // from the step before it in its group, for ramps
   int years;                // since the first step of its group
   bool is_apart;            // another model holds the step before
+  const arma::uvec& ran;    // which units did before the first step of the model; empty where nobody knows
   LastStep last;
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
@@ -134,6 +135,10 @@ void add_generators(OpfStep& step);
 void add_generators_uc(OpfStep& step);
 void add_generators_redispatch(OpfStep& step);
 void add_generators_expansion(OpfStep& step);
+
+/// Whether the units that run at a step have paid for no start or stop since `ran` did.
+bool pay_no_starts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, const arma::uvec& ran,
+                   std::uint64_t t);
 
 /// Adds how often each unit starts to a model whose steps are complete.
 void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model);

@@ -6,6 +6,9 @@
 // falls into a model for each step. What these find costs no more than any plan for all, so that it is the cheapest one
 // if it keeps these rows. Steps between which it doesn't are solved as one, until all do.
 //
+// A group begins with the units that run at the end of the one before it. All groups are solved at once, each as if its
+// first starts were free; one that has such a start is solved again.
+//
 // Small groups are solved as one at once, and apart only where nothing can tie their steps, or where that finds no
 // plan: some steps may have one.
 //
@@ -14,6 +17,7 @@
 #include "engine/simulations/opf/linear/solve_groups.hpp"
 
 #include <algorithm>
+#include <ranges>
 #include <stdexcept>
 
 #include "engine/compiler/missing_numbers.hpp"
@@ -36,6 +40,15 @@ void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> 
   }
 }
 
+/// The units that run before a part. Before the first step all do.
+arma::uvec running_before(std::span<const OpfPart> parts, const OptimalPowerFlowResults& results) {
+  for (const OpfPart& part : parts | std::views::reverse) {
+    const std::uint64_t last = part.steps().back();
+    if (results.converged[last]) return results.generator_producing.col(last);
+  }
+  return arma::uvec(results.generator_producing.n_rows, arma::fill::ones);
+}
+
 /// Solves the parts that aren't solved yet: in their order, where they hand on what stores hold, or apart.
 void solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std::vector<OpfPart>& parts, bool in_order,
                  int n_threads, OptimalPowerFlowResults& results) {
@@ -49,6 +62,7 @@ void solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std:
   Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
   ProgressBar progress(open.size(), "", open.size() < 2);
   const auto solve = [&](OpfPart& part, StepCompiler& own) {
+    if (in_order) part.ran = running_before({parts.data(), &part}, results);
     try {
       solve_linear_opf_part(study, part, in_order ? &stored : nullptr, own, threads > 1 ? 1 : requested, results);
     } catch (const std::invalid_argument&) {
@@ -76,7 +90,8 @@ bool is_small(const LinearOpfStudy& study, std::size_t steps) {
 }
 
 /// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
-/// one in vain. Returns whether there is anything left to solve.
+/// one in vain. Where a group begins, or steps without a plan end, only the units that ran before count. Returns whether
+/// there is anything left to solve.
 ///
 /// As that may move the quarrel to the next step, they take neighbours along: the more of them, the more they are.
 bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::vector<OpfPart>& parts) {
@@ -89,8 +104,17 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     const std::uint64_t t = parts[k].steps().front();
     return std::ranges::all_of(parts[k].rules, [&](CanFollow rule) { return rule(study, results, last, t); });
   };
+  const auto start_again = [&](std::size_t k) {
+    OpfPart& part = parts[k];
+    const std::uint64_t t = part.steps().front();
+    if (!results.converged[t]) return;
+    const arma::uvec ran = running_before({parts.data(), k}, results);
+    const bool is_right = part.ran.empty() ? pay_no_starts(study, results, ran, t) : !arma::any(part.ran != ran);
+    if (!is_right) part = {.group = part.group, .begin = part.begin, .end = part.end, .is_trial = part.is_trial, .ran = ran};
+  };
   std::vector<bool> is_tied(parts.size());  // to the part before
   for (std::size_t k = 0; k < parts.size(); ++k) {
+    if (!follows(k)) start_again(k);
     if (!follows(k) || agrees(k)) continue;
     const std::size_t reach = parts[k].end - parts[k - 1].begin;
     for (std::size_t i = k; follows(i) && parts[i].begin + reach > parts[k].begin; --i) is_tied[i] = true;
@@ -99,7 +123,8 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
   std::vector<OpfPart> joined;
   for (std::size_t k = 0; k < parts.size(); ++k) {
     if (is_tied[k]) {
-      joined.back() = {.group = parts[k].group, .begin = joined.back().begin, .end = parts[k].end};
+      OpfPart& last = joined.back();
+      last = {.group = last.group, .begin = last.begin, .end = parts[k].end, .ran = std::move(last.ran)};
     } else if (parts[k].is_trial && !results.converged[parts[k].steps().front()]) {
       add_steps(parts[k].group, joined);
     } else {
@@ -123,6 +148,7 @@ std::vector<OpfPart> solve_groups(const LinearOpfStudy& study, const std::vector
       add_steps(group, parts);
     }
   }
+  if (!parts.empty()) parts[0].ran = running_before({}, results);
   const bool has_one_step = parts.size() == 1 && !parts[0].is_trial;
   try {
     do {

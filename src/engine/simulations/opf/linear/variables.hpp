@@ -33,7 +33,7 @@ struct GenerationVars {
   LpAtoms shedding = LpAtoms(count);
   LpAtoms reserve = LpAtoms(count);
   LpAtoms producing = LpAtoms(count);
-  LpAtoms starting_up = LpAtoms(count);
+  LpAtoms paid_starts = LpAtoms(count);  // of units that may stop, where starts cost something or jump a ramp
   LpAtoms cost = LpAtoms(count);
   LpAtoms invested = LpAtoms(count);
   arma::vec pmin = arma::vec(count, arma::fill::zeros);  // of units that may stand still
