@@ -27,9 +27,10 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
       OPTIONAL(dispatch_mode, "What the study decides on: the output of units alone, or more."),
       OPTIONAL(solver_type, "Without effect: HiGHS solves all linear programs."),
       OPTIONAL(zonal_grouping, "Whether the network counts: anything but *NoGrouping* is a copper plate."),
-      OPTIONAL(time_grouping,
-               "Which steps are planned together. *NoGrouping*: all of them. A group begins with what batteries and lakes "
-               "hold and with the units that run at the end of the one before, which saves nothing for it."),
+      OPTIONAL(
+          time_grouping,
+          "Which steps are planned together. *NoGrouping*: all of them. A group begins with what batteries and lakes "
+          "hold and with the units that run at the end of the one before, which saves nothing for it."),
       optional(
           &Args::skip_generation_limits, "skip_generation_limits",
           "Units may exceed `Pmax` and go below `Pmin`, down to 0, whatever their ramps. Batteries may exceed both; "

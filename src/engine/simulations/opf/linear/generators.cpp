@@ -339,7 +339,7 @@ void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model) {
     for (const LinearOpfVars& step : steps) starts += step.gen_vars.paid_starts[i];
     if (starts.coefficients.size() < 2) continue;
     const LpVarPtr count = model.add_int(zelk::format("gen_starts_{}", i), 0.0, steps.size());
-    model.add_cst(std::move(starts) == LpExp(count), zelk::format("binary_starts_0_{}", i));
+    model.add_cst(std::move(starts) == LpExp(count), zelk::format("binary_starts_{}", i));
   }
 }
 

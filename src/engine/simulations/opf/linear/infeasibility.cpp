@@ -62,7 +62,10 @@ class Explanation {
     constexpr int most = 10;
     if (told_ == most) return;
     const Meaning& meaning = find_meaning(name);
-    const auto [t, device] = read_position(name);
+    const std::vector<std::size_t> position = read_position(name);
+    const bool has_step = position.size() > 1 && position[0] < time_indices_.size();
+    const std::string name_of_device =
+        meaning.device && !position.empty() ? meaning.device(grid_, position[has_step]) : "";
     std::string amount;
     if (*meaning.unit != '\0') {
       const double unit = meaning.unit == std::string_view("MW") ? grid_.Sbase : volume_unit;
@@ -70,23 +73,22 @@ class Explanation {
       amount = zelk::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
     }
     log_.add_error(zelk::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
-                   zelk::format("{}@t={}", meaning.device ? meaning.device(grid_, device) : "", time_indices_[t]),
-                   amount);
+                   name_of_device + (has_step ? zelk::format("@t={}", time_indices_[position[0]]) : ""), amount);
     ++told_;
   }
 
   bool has_told() const { return told_ > 0; }
 
  private:
-  /// The first two numbers that stand by themselves in a name: its step and its device.
-  static std::pair<std::size_t, std::size_t> read_position(std::string_view name) {
+  /// The numbers that stand by themselves in a name: its step and its device, or the device alone where a row joins all
+  /// steps.
+  static std::vector<std::size_t> read_position(std::string_view name) {
     std::vector<std::size_t> numbers;
     for (const auto word : std::views::split(name, '_')) {
       const bool is_number = !word.empty() && std::ranges::all_of(word, [](char c) { return c >= '0' && c <= '9'; });
       if (is_number) numbers.push_back(std::stoull(std::string(word.begin(), word.end())));
     }
-    numbers.resize(std::max<std::size_t>(numbers.size(), 2));
-    return {numbers[0], numbers[1]};
+    return numbers;
   }
 
   const MultiCircuit& grid_;

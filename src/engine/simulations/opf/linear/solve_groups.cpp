@@ -90,8 +90,8 @@ bool is_small(const LinearOpfStudy& study, std::size_t steps) {
 }
 
 /// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
-/// one in vain. Where a group begins, or steps without a plan end, only the units that ran before count. Returns whether
-/// there is anything left to solve.
+/// one in vain. Where a group begins, or steps without a plan end, only the units that ran before count. Returns
+/// whether there is anything left to solve.
 ///
 /// As that may move the quarrel to the next step, they take neighbours along: the more of them, the more they are.
 bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::vector<OpfPart>& parts) {
@@ -110,7 +110,8 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     if (!results.converged[t]) return;
     const arma::uvec ran = running_before({parts.data(), k}, results);
     const bool is_right = part.ran.empty() ? pay_no_starts(study, results, ran, t) : !arma::any(part.ran != ran);
-    if (!is_right) part = {.group = part.group, .begin = part.begin, .end = part.end, .is_trial = part.is_trial, .ran = ran};
+    if (!is_right)
+      part = {.group = part.group, .begin = part.begin, .end = part.end, .is_trial = part.is_trial, .ran = ran};
   };
   std::vector<bool> is_tied(parts.size());  // to the part before
   for (std::size_t k = 0; k < parts.size(); ++k) {

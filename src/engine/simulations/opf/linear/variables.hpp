@@ -22,8 +22,8 @@ struct BusVars {
 
 struct LoadVars {
   std::size_t count;
-  LpAtoms shedding = LpAtoms(count);
-  LpAtoms p = LpAtoms(count);  // what the load receives
+  LpAtoms shedding = LpAtoms(count);  // without a network, loads of one price shed the same share
+  LpAtoms p = LpAtoms(count);         // what the load receives
   LpAtoms cost = LpAtoms(count);
 };
 
