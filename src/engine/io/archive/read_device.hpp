@@ -6,7 +6,11 @@ namespace zelk {
 
 class MultiCircuit;
 
-// Fills a device from its element. A class without fields of its own is read as its base.
+// Fills a device from its element.
+
+/// A class is read as its base only where read_model_archive.cpp says so.
+template <typename Device>
+void read_device(const Element& element, Device& device) = delete;
 
 void read_device(const Element& element, EditableDevice& device);
 void read_device(const Element& element, GenericAreaGroup& device);

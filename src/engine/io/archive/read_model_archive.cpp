@@ -137,17 +137,15 @@ std::optional<std::uint64_t> other_step_count(const JsonValue& series, std::size
 class DeviceReader {
  public:
   DeviceReader(const ModelArchive& archive, std::string folder, MultiCircuit& grid, Logger& logger, bool verbose)
-      : grid(grid),
-        archive_(archive),
+      : archive_(archive),
         folder_(std::move(folder)),
+        grid_(grid),
         logger_(logger),
         verbose_(verbose),
         room_(std::max(archive.size(), most_alike)) {}
 
-  MultiCircuit& grid;
-
   /// Makes a device of each element in the kind's document; `create` lists a new one in the grid.
-  template <typename Create>
+  template <typename ReadAs, typename Create>
   void read(const char* name, const Create& create) {
     const std::string entry = folder_ + "/" + name;
     if (!archive_.has(entry)) return;
@@ -157,7 +155,7 @@ class DeviceReader {
     if (document->IsArray()) {
       bool steps_match = true;
       for (const JsonValue& object : document->GetArray()) {
-        read_element(entry, object, std::invoke(create, grid));
+        read_element<ReadAs>(entry, object, std::invoke(create, grid_));
         steps_match = steps_match && check_steps(entry, object);
       }
     }
@@ -165,12 +163,12 @@ class DeviceReader {
   }
 
  private:
-  template <typename T>
+  template <typename ReadAs, typename T>
   void read_element(const std::string& entry, const JsonValue& object, const std::shared_ptr<T>& device) {
     const char* key = "";
     try {
       take_room(1);
-      read_device({JsonObject(object), lookup_, logger_, grid.nt, grid.Sbase, key}, *device);
+      read_device({JsonObject(object), lookup_, logger_, grid_.nt, grid_.Sbase, key}, static_cast<ReadAs&>(*device));
       if constexpr (std::is_same_v<T, TransformerNW>) take_room(device->winding_count());
     } catch (const std::exception& error) {
       logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry, "",
@@ -188,10 +186,10 @@ class DeviceReader {
   bool check_steps(const std::string& entry, const JsonValue& object) {
     for (const auto& [name, value] : object.GetObject()) {
       if (!std::string_view(name.GetString(), name.GetStringLength()).ends_with("_prof")) continue;
-      const auto steps = other_step_count(value, grid.nt);
+      const auto steps = other_step_count(value, grid_.nt);
       if (!steps) continue;
       logger_.add_warning("The series do not have the steps of the grid", entry, std::to_string(*steps),
-                          std::to_string(grid.nt));
+                          std::to_string(grid_.nt));
       return false;
     }
     return true;
@@ -203,6 +201,7 @@ class DeviceReader {
 
   const ModelArchive& archive_;
   const std::string folder_;
+  MultiCircuit& grid_;
   Logger& logger_;
   const bool verbose_;
   std::size_t room_;  // for further devices
@@ -239,13 +238,12 @@ auto plain(MultiCircuit& grid) {
 }
 
 template <auto create>
-void read_kind(DeviceReader& reader, const char* document) {
-  reader.read(document, create);
-}
+using Created = std::invoke_result_t<decltype(create), MultiCircuit&>::element_type;
 
-void read_transformers_nw(DeviceReader& reader, const char* document) {
-  reader.read(document, plain<&MultiCircuit::transformers_nw>);
-  attach_windings(reader.grid);
+/// Where archives hold nothing beyond the values of a base, devices are read as that.
+template <auto create, typename ReadAs = Created<create>>
+void read_kind(DeviceReader& reader, const char* document) {
+  reader.read<ReadAs>(document, create);
 }
 
 struct Document {
@@ -255,14 +253,14 @@ struct Document {
 
 // The order is part of the format: a device can refer to kinds above its own alone.
 constexpr Document documents[] = {
-    {"modelling_authority.model", read_kind<numbered<&MultiCircuit::modelling_authorities>>},
+    {"modelling_authority.model", read_kind<numbered<&MultiCircuit::modelling_authorities>, EditableDevice>},
     {"area.model", read_kind<numbered<&MultiCircuit::areas>>},
-    {"zone.model", read_kind<numbered<&MultiCircuit::zones>>},
-    {"country.model", read_kind<numbered<&MultiCircuit::countries>>},
-    {"community.model", read_kind<numbered<&MultiCircuit::communities>>},
-    {"region.model", read_kind<numbered<&MultiCircuit::regions>>},
-    {"municipality.model", read_kind<numbered<&MultiCircuit::municipalities>>},
-    {"facility.model", read_kind<numbered<&MultiCircuit::facilities>>},
+    {"zone.model", read_kind<numbered<&MultiCircuit::zones>, GenericAreaGroup>},
+    {"country.model", read_kind<numbered<&MultiCircuit::countries>, GenericAreaGroup>},
+    {"community.model", read_kind<numbered<&MultiCircuit::communities>, GenericAreaGroup>},
+    {"region.model", read_kind<numbered<&MultiCircuit::regions>, GenericAreaGroup>},
+    {"municipality.model", read_kind<numbered<&MultiCircuit::municipalities>, GenericAreaGroup>},
+    {"facility.model", read_kind<numbered<&MultiCircuit::facilities>, GenericAreaGroup>},
     {"technology.model", read_kind<numbered<&MultiCircuit::technologies>>},
     {"fuel.model", read_kind<numbered<&MultiCircuit::fuels>>},
     {"emission.model", read_kind<numbered<&MultiCircuit::emission_gases>>},
@@ -271,23 +269,23 @@ constexpr Document documents[] = {
     {"bus.model", read_kind<&MultiCircuit::create_bus>},
     {"bus_bar.model", read_kind<&MultiCircuit::create_bus_bar>},
     {"load.model", read_kind<numbered<&MultiCircuit::loads>>},
-    {"static_generator.model", read_kind<numbered<&MultiCircuit::static_generators>>},
+    {"static_generator.model", read_kind<numbered<&MultiCircuit::static_generators>, LoadParent>},
     {"battery.model", read_kind<&MultiCircuit::create_battery>},
     {"generator.model", read_kind<numbered<&MultiCircuit::generators>>},
-    {"shunt.model", read_kind<numbered<&MultiCircuit::shunts>>},
+    {"shunt.model", read_kind<numbered<&MultiCircuit::shunts>, ShuntParent>},
     {"linear_shunt.model", read_kind<&MultiCircuit::create_controllable_shunt>},
     {"external_grid.model", read_kind<numbered<&MultiCircuit::external_grids>>},
     {"current_injection.model", read_kind<numbered<&MultiCircuit::current_injections>>},
-    {"wires.model", read_kind<numbered<&MultiCircuit::wires>>},
-    {"overhead_line_types.model", read_kind<numbered<&MultiCircuit::overhead_line_types>>},
-    {"underground_cable_types.model", read_kind<numbered<&MultiCircuit::underground_line_types>>},
+    {"wires.model", read_kind<numbered<&MultiCircuit::wires>, EditableDevice>},
+    {"overhead_line_types.model", read_kind<numbered<&MultiCircuit::overhead_line_types>, EditableDevice>},
+    {"underground_cable_types.model", read_kind<numbered<&MultiCircuit::underground_line_types>, EditableDevice>},
     {"sequence_line_types.model", read_kind<numbered<&MultiCircuit::sequence_line_types>>},
-    {"transformer_types.model", read_kind<plain<&MultiCircuit::transformer_types>>},
+    {"transformer_types.model", read_kind<plain<&MultiCircuit::transformer_types>, EditableDevice>},
     {"branch_group.model", read_kind<numbered<&MultiCircuit::branch_groups>>},
     {"transformer2w.model", read_kind<numbered<&MultiCircuit::transformers>>},
-    {"windings.model", read_kind<&MultiCircuit::create_winding>},
+    {"windings.model", read_kind<&MultiCircuit::create_winding, Transformer2W>},
     {"transformer3w.model", read_kind<plain<&MultiCircuit::transformer_3ws>>},
-    {"transformernw.model", read_transformers_nw},
+    {"transformernw.model", read_kind<plain<&MultiCircuit::transformers_nw>>},
     {"line.model", read_kind<numbered<&MultiCircuit::lines>>},
     {"dc_line.model", read_kind<&MultiCircuit::create_dc_line>},
     {"hvdc.model", read_kind<plain<&MultiCircuit::hvdc_lines>>},
@@ -296,9 +294,9 @@ constexpr Document documents[] = {
     {"series_reactance.model", read_kind<numbered<&MultiCircuit::series_reactances>>},
     {"switch.model", read_kind<plain<&MultiCircuit::switches>>},
     {"fluid_node.model", read_kind<numbered<&MultiCircuit::fluid_nodes>>},
-    {"fluid_turbine.model", read_kind<numbered<&MultiCircuit::fluid_turbines>>},
-    {"fluid_pump.model", read_kind<numbered<&MultiCircuit::fluid_pumps>>},
-    {"fluid_p2x.model", read_kind<numbered<&MultiCircuit::fluid_p2xs>>},
+    {"fluid_turbine.model", read_kind<numbered<&MultiCircuit::fluid_turbines>, FluidInjectionTemplate>},
+    {"fluid_pump.model", read_kind<numbered<&MultiCircuit::fluid_pumps>, FluidInjectionTemplate>},
+    {"fluid_p2x.model", read_kind<numbered<&MultiCircuit::fluid_p2xs>, FluidInjectionTemplate>},
     {"fluid_path.model", read_kind<numbered<&MultiCircuit::fluid_paths>>},
     {"contingency_group.model", read_kind<&MultiCircuit::create_contingency_group>},
     {"contingency.model", read_kind<numbered<&MultiCircuit::contingencies>>},
@@ -336,6 +334,7 @@ std::optional<MultiCircuit> read_model_archive(const std::string& file_name, Log
     document.read(reader, document.name);
     progress.tick();
   }
+  attach_windings(grid);
   return grid;
 }
 
