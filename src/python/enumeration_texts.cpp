@@ -13,8 +13,8 @@ struct EnumerationText {
   std::map<std::string_view, const char*> members;
 };
 
-const std::map<std::string_view, EnumerationText>& texts() {
-  static const std::map<std::string_view, EnumerationText> all = {
+std::map<std::string_view, EnumerationText>& texts() {
+  static std::map<std::string_view, EnumerationText> all = {
       {"DeviceType", {"Kinds of devices, and of the records about them.", {}}},
       {"BusMode",
        {"What is given at a bus for a power flow.",
@@ -458,17 +458,13 @@ const std::map<std::string_view, EnumerationText>& texts() {
 
 }  // namespace
 
-const char* summary_of(std::string_view enumeration) {
-  const auto found = texts().find(enumeration);
-  return found == texts().end() ? "" : found->second.summary;
-}
+// Where the table says nothing, there is no text: a test names the enumeration and its members.
+
+const char* summary_of(std::string_view enumeration) { return texts()[enumeration].summary; }
 
 const char* text_of(std::string_view enumeration, const EnumMember& member) {
-  if (const auto found = texts().find(enumeration); found != texts().end()) {
-    const auto text = found->second.members.find(member.name);
-    if (text != found->second.members.end()) return text->second;
-  }
-  return member.text;
+  auto& members = texts()[enumeration].members;
+  return members.empty() ? member.text : members[member.name];
 }
 
 }  // namespace zelk

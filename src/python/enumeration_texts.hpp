@@ -8,7 +8,7 @@ namespace zelk {
 
 const char* summary_of(std::string_view enumeration);
 
-/// The sentence of a member, or the text that files show for it.
+/// The sentence of a member. An enumeration without any shows the texts that files do.
 const char* text_of(std::string_view enumeration, const EnumMember& member);
 
 }  // namespace zelk
