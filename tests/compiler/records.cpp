@@ -27,21 +27,6 @@ void mark(std::vector<T>& column, int first) {
   }
 }
 
-/// How far the listed columns and the base reach in a record, laid out in their order.
-template <typename Record>
-std::size_t listed_size() {
-  std::size_t end = sizeof(std::uint64_t) * (requires {
-                      &Record::nelm;
-                      &Record::nbus;
-                    } ? 2 : 1);  // the counts
-  if constexpr (requires { typename Record::Base; }) end = sizeof(typename Record::Base);
-  const auto place = [&]<typename Column>(Column Record::*) {
-    end = (end + alignof(Column) - 1) / alignof(Column) * alignof(Column) + sizeof(Column);
-  };
-  std::apply([&](const auto&... field) { (place(field.column), ...); }, Record::fields());
-  return end;
-}
-
 }  // namespace
 
 TEST_CASE("a new record is in service, joins nothing and counts from zero") {
@@ -52,16 +37,6 @@ TEST_CASE("a new record is in service, joins nothing and counts from zero") {
   CHECK(branches.C_branch_bus_f().n_rows == 2);
   CHECK(branches.C_branch_bus_f().n_cols == 3);
   CHECK(branches.C_branch_bus_f().n_nonzero == 0);
-}
-
-TEST_CASE("the lists leave out no column") {
-  for_each_record([]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
-    CAPTURE(record.name);
-    std::size_t other_members = 0;
-    if constexpr (requires { &Data::any_pf_control; }) other_members = alignof(Data);
-    if constexpr (std::is_same_v<Data, GeneratorData>) other_members = sizeof(Data::name_to_idx);
-    CHECK(sizeof(Data) == listed_size<Data>() + other_members);
-  });
 }
 
 TEST_CASE("every column of every record survives an island cut") {

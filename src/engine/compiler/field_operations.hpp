@@ -45,9 +45,23 @@ void fill_column(TextColumn& column, std::size_t n, First) {
   column = TextColumn(n);
 }
 
-/// Gives the record's own columns `n` entries of their first value.
+/// Where the columns in `fields()` end in a record that declares them in the same order, behind its base or counts.
 template <typename Record>
+consteval std::size_t end_of_columns() {
+  std::size_t end = sizeof(std::uint64_t) * (requires { &Record::nelm; } + requires { &Record::nbus; });
+  if constexpr (requires { typename Record::Base; }) end = sizeof(typename Record::Base);
+  const auto place = [&]<typename Column>(Column Record::*) {
+    end = (end + alignof(Column) - 1) / alignof(Column) * alignof(Column) + sizeof(Column);
+  };
+  std::apply([&](const auto&... field) { (place(field.column), ...); }, Record::fields());
+  return end;
+}
+
+/// Gives the record's own columns `n` entries of their first value. Behind them it has other members of `others` bytes.
+template <std::size_t others = 0, typename Record>
 void fill_columns(Record& record, std::size_t n) {
+  static_assert(sizeof(Record) < end_of_columns<Record>() + others + alignof(Record),
+                "fields() leaves out a column, or has another order than the members");
   if (n == 0) return;
   const auto fill = [&]<typename F>(const F& field) {
     auto& column = record.*field.column;

@@ -51,7 +51,7 @@ PassiveBranchData::PassiveBranchData(std::uint64_t nelm, std::uint64_t nbus) : B
 }
 
 ActiveBranchData::ActiveBranchData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
-  fill_columns(*this, nelm);
+  fill_columns<sizeof(any_pf_control)>(*this, nelm);
 }
 
 HvdcData::HvdcData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(nelm, nbus) { fill_columns(*this, nelm); }
@@ -59,7 +59,7 @@ HvdcData::HvdcData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(ne
 VscData::VscData(std::uint64_t nelm, std::uint64_t nbus) : BranchParentData(nelm, nbus) { fill_columns(*this, nelm); }
 
 GeneratorData::GeneratorData(std::uint64_t nelm, std::uint64_t nbus) : nelm(nelm), nbus(nbus) {
-  fill_columns(*this, nelm);
+  fill_columns<sizeof(name_to_idx)>(*this, nelm);
 }
 
 BatteryData::BatteryData(std::uint64_t nelm, std::uint64_t nbus) : GeneratorData(nelm, nbus) {
