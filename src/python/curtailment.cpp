@@ -1,6 +1,6 @@
 #include "engine/simulations/curtailment/curtailment.hpp"
 
-#include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/time_steps.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
 #include "python/bindings.hpp"

@@ -7,7 +7,7 @@
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
 #include "engine/simulations/contingencies/contingency_study.hpp"
-#include "engine/simulations/power_flow/multi_island_pf.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 

@@ -1,29 +1,10 @@
 #include "engine/simulations/curtailment/curtailment.hpp"
 
 #include "engine/core/parallel.hpp"
-#include "engine/core/pool.hpp"
-#include "engine/core/step_logs.hpp"
 #include "engine/grid/device_classes.hpp"
-#include "engine/simulations/power_flow/multi_island_pf.hpp"
-#include "utils/sparse_lu.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
-
-namespace {
-
-/// What a thread keeps from one step to the next.
-struct Worker {
-  StepCompiler compiler;
-  LuMemory factors;
-
-  CurtailmentResults solve(const CurtailmentStudy& study, std::size_t t, const std::optional<arma::vec>& subir,
-                           unsigned n_threads) {
-    const LuMemory::Use use(factors);
-    return curtail(study, compiler, t, subir, n_threads);
-  }
-};
-
-}  // namespace
 
 CurtailmentLinearComputer::CurtailmentLinearComputer(const MultiCircuit& grid, const CurtailmentOptions& options,
                                                      const Logger& logger)
@@ -33,7 +14,10 @@ CurtailmentLinearComputer::CurtailmentLinearComputer(const MultiCircuit& grid, c
 
 CurtailmentResults CurtailmentLinearComputer::solve_at(std::size_t t_idx, const std::optional<arma::vec>& subir) const {
   const CurtailmentStudy study(grid_, options_);
-  CurtailmentResults results = Worker{study.compiler, {}}.solve(study, t_idx, subir, default_thread_count());
+  StepCompiler compiler = study.compiler;
+  LuMemory factors;
+  const LuMemory::Use use(factors);
+  CurtailmentResults results = curtail(study, compiler, t_idx, subir, default_thread_count());
   Logger log = logger_;
   log.merge(study.log);
   log.merge(results.logger);
@@ -63,21 +47,15 @@ CurtailmentTimeSeriesResults timeseries_curtailment(const MultiCircuit& grid, co
   if (steps.empty()) return results;
 
   const CurtailmentStudy study(grid, options);
-  Pool<Worker> workers([&] { return Worker{study.compiler, {}}; });
   results.logger.merge(study.log);
-  StepLogs logs(results.logger);
-  ProgressBar progress(steps.size());
   const unsigned threads = requested_threads(n_threads);
   const unsigned threads_of_step = std::max<unsigned>(threads / steps.size(), 1);
-  const auto solve_step = [&](std::size_t i) {
-    CurtailmentResults step;
-    workers.lend([&](Worker& worker) { step = worker.solve(study, steps[i], subir, threads_of_step); });
-    results.set_at(step, steps[i]);
-    logs.add(i, std::move(step.logger));
-    progress.tick();
+  const auto solve_step = [&](StepWorker& worker, std::uint64_t t, Logger& log) {
+    CurtailmentResults step = curtail(study, worker.compiler, t, subir, threads_of_step);
+    results.set_at(step, t);
+    log = std::move(step.logger);
   };
-  ParallelFor(std::size_t{0}, steps.size(), solve_step, threads);
-  results.logger = logs.finish();
+  results.logger = for_each_step(steps, [&] { return study.compiler; }, threads, results.logger, solve_step);
   return results;
 }
 

@@ -1,28 +1,14 @@
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 
 #include <algorithm>
-#include <numeric>
 
-#include "engine/compiler/compile.hpp"
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/parallel.hpp"
-#include "engine/core/pool.hpp"
-#include "engine/core/step_logs.hpp"
 #include "engine/devices/bus.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
-#include "utils/sparse_lu.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
-
-std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
-                                          const std::optional<std::vector<std::uint64_t>>& time_indices) {
-  std::vector<std::uint64_t> steps(grid.nt);
-  std::iota(steps.begin(), steps.end(), 0);
-  if (time_indices) steps = *time_indices;
-  std::ranges::sort(steps);
-  steps.erase(std::ranges::unique(steps).begin(), steps.end());
-  return steps;
-}
 
 CompileOptions compile_options_for(const PowerFlowOptions& options) {
   return {.use_stored_guess = options.use_stored_guess,
@@ -55,13 +41,6 @@ arma::cx_vec existing_solution(const MultiCircuit& grid, std::size_t t) {
   return stored;
 }
 
-/// What a thread keeps from one step to the next.
-struct Worker {
-  StepCompiler compiler;
-  LuMemory factors;
-  NumericalCircuit circuit;
-};
-
 }  // namespace
 
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
@@ -70,28 +49,18 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const std::vector<std::uint64_t> steps = distinct_steps(grid, time_indices);
   PowerFlowResults results(sizes_of(grid), grid.time_array, clustering_results, steps.size());
   results.tic();
-  Pool<Worker> workers([&] { return Worker{StepCompiler(grid, compile_options_for(options)), {}, {}}; });
-  StepLogs logs(logger);
-  ProgressBar progress(steps.size());
-  const auto solve_step = [&](std::size_t i) {
-    workers.lend([&](Worker& worker) {
-      const LuMemory::Use use(worker.factors);
-      Logger log;
-      const NumericalCircuit& nc = worker.circuit;
-      worker.compiler.compile(log, steps[i], worker.circuit);
-      std::optional<arma::cx_vec> V_guess;
-      if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, steps[i]));
-      const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
-      results.set_at(step, steps[i]);
-      if (!step.converged) report_missing_number(nc, log);
-      log.merge(step.logger);
-      logs.add(i, std::move(log));
-    });
-    progress.tick();
+  const auto make_compiler = [&] { return StepCompiler(grid, compile_options_for(options)); };
+  const auto solve_step = [&](StepWorker& worker, std::uint64_t t, Logger& log) {
+    const NumericalCircuit& nc = worker.circuit;
+    worker.compiler.compile(log, t, worker.circuit);
+    std::optional<arma::cx_vec> V_guess;
+    if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, t));
+    const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
+    results.set_at(step, t);
+    if (!step.converged) report_missing_number(nc, log);
+    log.merge(step.logger);
   };
-
-  ParallelFor(std::size_t{0}, steps.size(), solve_step, requested_threads(n_threads));
-  results.logger = logs.finish();
+  results.logger = for_each_step(steps, make_compiler, requested_threads(n_threads), logger, solve_step);
   results.toc();
   return results;
 }

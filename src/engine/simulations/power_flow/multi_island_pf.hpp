@@ -15,10 +15,6 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
 
 // What other studies that solve power flows share with it.
 
-/// The given steps or all, ascending and each once: two workers must not write the same one.
-std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
-                                          const std::optional<std::vector<std::uint64_t>>& time_indices);
-
 /// How a grid is compiled for a power flow.
 CompileOptions compile_options_for(const PowerFlowOptions& options);
 

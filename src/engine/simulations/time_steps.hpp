@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "engine/compiler/compile.hpp"
+#include "utils/sparse_lu.hpp"
+
+namespace zelk {
+
+/// The given steps or all, ascending and each once: two workers must not write the same one.
+std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
+                                          const std::optional<std::vector<std::uint64_t>>& time_indices);
+
+/// What a thread keeps from one step to the next.
+struct StepWorker {
+  StepCompiler compiler;
+  LuMemory factors;          // in use while it studies a step
+  NumericalCircuit circuit;  // to compile steps into
+};
+
+/// Studies a time step, and tells the log what there is to say about it.
+using StudyStep = std::function<void(StepWorker& worker, std::uint64_t t, Logger& log)>;
+
+/// Studies steps in any order on `n_threads` threads, each with a compiler of its own, and draws their progress.
+/// Returns the log `before` with what the steps say, in their order.
+Logger for_each_step(const std::vector<std::uint64_t>& steps, const std::function<StepCompiler()>& make_compiler,
+                     unsigned n_threads, Logger before, const StudyStep& study);
+
+}  // namespace zelk
