@@ -202,7 +202,8 @@ void bind_snapshot_results(py::module_& m) {
   py::class_<R> cls(
       m, "ContingencySnapshotResults",
       "Every contingency at one time step, one row for each active group, in their order. The method *PTDF* "
-      "leaves all but the flows and loadings of branches at zero.");
+      "leaves all but the flows and loadings of branches at zero, and takes these per unit of their contingency "
+      "ratings.");
   const std::string doc = constructor_doc(
       cls, "Results of zeros.", {nbus_text, nbr_text, nhvdc_text, nvsc_text, {"ncon", "Number of contingencies."}});
   cls.def(py::init([](std::size_t nbus, std::size_t nbr, std::size_t nhvdc, std::size_t nvsc, std::size_t ncon) {
@@ -211,7 +212,7 @@ void bind_snapshot_results(py::module_& m) {
           py::arg("nbus"), py::arg("nbr"), py::arg("nhvdc"), py::arg("nvsc"), py::arg("ncon"), doc.c_str());
   for_each_series<R>([&](const auto& series) {
     cls.def_property_readonly(
-        series.name,
+        series.name == std::string_view("If") ? "If_" : series.name,
         [series](const R& results) {
           const auto& values = results.*series.matrix;
           using Value = typename std::remove_cvref_t<decltype(values)>::elem_type;

@@ -51,30 +51,10 @@ class ContingencyAnalysisResults : public ResultsTemplate {
 };
 
 /// The power flows of all contingencies at one time step. Matrices that the method does not fill have no entries.
-class ContingencySnapshotResults {
+class ContingencySnapshotResults : public PowerFlowSeries {
  public:
   CircuitSizes sizes;
   std::size_t ncon;
-  arma::cx_mat voltage;
-  arma::cx_mat Sbus;
-  arma::cx_mat Sf;
-  arma::cx_mat St;
-  arma::cx_mat If_;
-  arma::cx_mat It;
-  arma::cx_mat loading;
-  arma::cx_mat losses;
-  arma::mat Pf_vsc;
-  arma::mat Pfp_vsc;
-  arma::mat Pfn_vsc;
-  arma::cx_mat St_vsc;
-  arma::mat If_vsc;
-  arma::cx_mat It_vsc;
-  arma::mat loading_vsc;
-  arma::mat losses_vsc;
-  arma::mat Pf_hvdc;
-  arma::mat Pt_hvdc;
-  arma::mat loading_hvdc;
-  arma::mat losses_hvdc;
   arma::vec error_values;
   arma::Col<std::int32_t> converged_values;
   ContingencyResultsReport report;
@@ -93,40 +73,6 @@ class ContingencySnapshotResults {
   // Refuse contingencies beyond the results, and values that do not fit them.
   void set_contingency(const NumericPowerFlowResults& results, std::size_t c);
   void set_contingency(const arma::vec& flows, const arma::vec& loading, std::size_t c);
-
-  static constexpr auto series() {
-    using R = ContingencySnapshotResults;
-    using N = NumericPowerFlowResults;
-    constexpr auto of = []<typename Matrix, typename Column>(const char* name, Matrix R::* matrix, Column N::* values,
-                                                             const char* doc = nullptr) {
-      const StepQuantity quantity = quantity_of(values);
-      return Series{name, quantity.file, matrix, quantity.family, doc ? doc : quantity.doc, values};
-    };
-    return std::tuple{
-        of("voltage", &R::voltage, &N::V),
-        of("Sbus", &R::Sbus, &N::Scalc),
-        of("Sf", &R::Sf, &N::Sf),
-        of("St", &R::St, &N::St),
-        of("If_", &R::If_, &N::If),
-        of("It", &R::It, &N::It),
-        of("loading", &R::loading, &N::loading,
-           "Loading of each branch (pu): of its contingency rating with the method *PTDF*, of its rating with others. "
-           "It is complex, as the flow is: `abs(loading) > 1` finds the overloads."),
-        of("losses", &R::losses, &N::losses),
-        of("Pf_vsc", &R::Pf_vsc, &N::Pf_vsc),
-        of("Pfp_vsc", &R::Pfp_vsc, &N::Pfp_vsc),
-        of("Pfn_vsc", &R::Pfn_vsc, &N::Pfn_vsc),
-        of("St_vsc", &R::St_vsc, &N::St_vsc),
-        of("If_vsc", &R::If_vsc, &N::If_vsc),
-        of("It_vsc", &R::It_vsc, &N::It_vsc),
-        of("loading_vsc", &R::loading_vsc, &N::loading_vsc),
-        of("losses_vsc", &R::losses_vsc, &N::losses_vsc),
-        of("Pf_hvdc", &R::Pf_hvdc, &N::Sf_hvdc),
-        of("Pt_hvdc", &R::Pt_hvdc, &N::St_hvdc),
-        of("loading_hvdc", &R::loading_hvdc, &N::loading_hvdc),
-        of("losses_hvdc", &R::losses_hvdc, &N::losses_hvdc),
-    };
-  }
 
  private:
   void check(std::size_t c) const;

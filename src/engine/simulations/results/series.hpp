@@ -38,9 +38,10 @@ constexpr void for_each_series(F&& f) {
 template <typename Results>
 double memory_of_series(const CircuitSizes& sizes, std::size_t steps) {
   double bytes = 0.0;
-  for_each_series<Results>([&]<typename Matrix, typename... Of>(const Series<Results, Matrix, Of...>& series) {
-    bytes += double(sizes.*series.family) * double(steps) * sizeof(typename Matrix::elem_type);
-  });
+  for_each_series<Results>(
+      [&]<typename Owner, typename Matrix, typename... Of>(const Series<Owner, Matrix, Of...>& series) {
+        bytes += double(sizes.*series.family) * double(steps) * sizeof(typename Matrix::elem_type);
+      });
   return bytes;
 }
 
@@ -64,23 +65,23 @@ void size_series(Results& results, const CircuitSizes& sizes, std::size_t steps,
 /// Writes the values of step `t`; a real series takes the real part of complex values.
 template <typename Results, typename Step>
 void store_step(Results& results, const Step& step, std::size_t t) {
-  for_each_series<Results>(
-      [&]<typename Matrix, typename Of, typename Column>(const Series<Results, Matrix, Of, Column>& series) {
-        if constexpr (std::is_same_v<Of, Step>) {
-          Matrix& matrix = results.*series.matrix;
-          const Column& values = step.*series.of_step;
-          if (matrix.empty()) return;  // the grid has none of these devices
-          if (values.n_elem != matrix.n_rows) {
-            throw std::logic_error(
-                zelk::format("The series {} has {} values for {} devices", series.name, values.n_elem, matrix.n_rows));
-          }
-          if constexpr (std::is_same_v<typename Matrix::elem_type, typename Column::elem_type>) {
-            matrix.col(t) = values;
-          } else {
-            matrix.col(t) = arma::real(values);
-          }
-        }
-      });
+  for_each_series<Results>([&]<typename Owner, typename Matrix, typename Of, typename Column>(
+                               const Series<Owner, Matrix, Of, Column>& series) {
+    if constexpr (std::is_same_v<Of, Step>) {
+      Matrix& matrix = results.*series.matrix;
+      const Column& values = step.*series.of_step;
+      if (matrix.empty()) return;  // the grid has none of these devices
+      if (values.n_elem != matrix.n_rows) {
+        throw std::logic_error(
+            zelk::format("The series {} has {} values for {} devices", series.name, values.n_elem, matrix.n_rows));
+      }
+      if constexpr (std::is_same_v<typename Matrix::elem_type, typename Column::elem_type>) {
+        matrix.col(t) = values;
+      } else {
+        matrix.col(t) = arma::real(values);
+      }
+    }
+  });
 }
 
 }  // namespace zelk
