@@ -140,7 +140,7 @@ TEST_CASE("Optimal power flows fill every series, but for what they do not know"
   const auto alternating = nonlinear_optimal_power_flow(grid, {.acopf_mode = AcOpfMode::ACOPFslacks}, 1);
   CHECK(arma::all(alternating.converged));
   CHECK(find_empty(alternating) ==
-        "load_shedding_cost generator_shedding generator_reserve generator_producing generator_starting_up "
+        "generator_shedding generator_reserve generator_producing generator_starting_up "
         "generator_shutting_down generator_invested battery_energy battery_invested fluid_node_current_level "
         "fluid_node_flow_in fluid_node_flow_out fluid_node_p2x_flow fluid_node_spillage fluid_node_fluid_value "
         "fluid_path_flow fluid_injection_flow");

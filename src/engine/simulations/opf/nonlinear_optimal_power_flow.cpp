@@ -29,8 +29,11 @@ void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowRes
   const arma::uvec active = arma::find(loads.active);
   const arma::vec P = arma::real(loads.S.elem(active));
   if (!arma::any(P)) return;
-  for (std::size_t k = 0; k < active.n_elem; ++k)
-    results.load_shedding(loads.original_idx[active[k]], 0) = std::abs(P[k]);
+  for (std::size_t k = 0; k < active.n_elem; ++k) {
+    const std::size_t load = loads.original_idx[active[k]];
+    results.load_shedding(load, 0) = std::abs(P[k]);
+    results.load_shedding_cost(load, 0) = std::abs(P[k]) * loads.cost[active[k]];
+  }
   log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0],
                   zelk::format("{:.6g} MW", arma::accu(P)));
 }
