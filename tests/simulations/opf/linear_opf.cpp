@@ -399,6 +399,17 @@ TEST_CASE("Running units of an area hold its spinning reserve") {
   CHECK(at_step(optimal_power_flow(grid, options).generator_power) == "70 0");
 }
 
+TEST_CASE("A battery keeps the one ramp that it has") {
+  MultiCircuit grid = one_bus({0.0, 50.0});
+  const auto battery =
+      add(grid, grid.batteries, BatteryArgs{.bus = grid.buses[0], .Enom = 1000.0, .Pmin = -60.0, .Pmax = 60.0});
+  battery->ramp_up = 20.0;
+  const OptimalPowerFlowOptions options{.ramp_constraints = true};
+  CHECK(series(optimal_power_flow(grid, options).battery_power) == "0 20");
+  std::swap(battery->ramp_up, battery->ramp_down);
+  CHECK(series(optimal_power_flow(grid, options).battery_power) == "0 50");
+}
+
 TEST_CASE("A unit may start and stop although its ramps are slower than its least power") {
   MultiCircuit grid = one_bus({80.0, 10.0, 80.0});
   add_generator(grid,

@@ -53,14 +53,13 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
 
 void add_battery_ramps(OpfStep& step, std::size_t i) {
   const BatteryData& batteries = step.nc.battery_data;
-  const double up = step.hours_since_last * batteries.ramp_up[i];
-  const double down = step.hours_since_last * batteries.ramp_down[i];
-  if (!step.options.ramp_constraints || up >= batteries.pmax[i] || down >= batteries.pmax[i]) return;
   const LinearOpfVars* last = step.last.vars();
-  if (!last) return;
+  if (!step.options.ramp_constraints || !last) return;
   const LpExp rise = step.vars.battery_vars.p[i] - last->battery_vars.p[i].toExp();
-  step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(down));
-  step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(up));
+  const double up = batteries.ramp_up[i];
+  const double down = batteries.ramp_down[i];
+  if (down < lp_infinity) step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(step.hours_since_last * down));
+  if (up < lp_infinity) step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(step.hours_since_last * up));
 }
 
 /// The energy before the step, MWh / Sbase.

@@ -54,6 +54,11 @@ ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowe
     : threshold_(options.lodf_threshold) {
   if (!options.consider_contingencies) return;
   contingencies_.emplace(grid, options.contingency_groups_used.value_or(grid.contingency_groups));
+  for (std::size_t c = 0; c < contingencies_->contingency_indices_list.size(); ++c) {
+    if (contingencies_->contingency_indices_list[c]->bus_contingency_indices.empty()) continue;
+    contingencies_->logger.add_warning("What a contingency does to generators and loads is left out of the dispatch",
+                                       contingencies_->contingency_groups_used[c]->name);
+  }
   if (!contingencies_->contingency_groups_used.empty()) return;
   contingencies_->logger.add_warning("There are no contingencies to consider: the dispatch is the cheapest one");
 }

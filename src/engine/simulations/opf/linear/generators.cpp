@@ -199,22 +199,31 @@ void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& f
   step.add_cst(is_up ? "ramp_up_" : "ramp_dwn_", i, to.p[i].toExp() - from.p[i].toExp() <= most);
 }
 
-/// No generator breaks a ramp, pays for a start or stop, or is gone again once it was built.
-bool can_follow(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+bool keep_ramps(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
                 std::uint64_t t) {
   constexpr double noise = 1e-4;  // MW
-  const OptimalPowerFlowOptions& options = study.options;
-  const bool has_ramps = options.ramp_constraints && !options.skip_generation_limits;
   const double hours = hours_between(results.time_array, last, t);
   for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
     const Generator& unit = *study.grid.generators[i];
-    if (!is_dispatched(unit, t)) continue;
     const double rise = results.generator_power(i, t) - results.generator_power(i, last);
     const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
-    if (has_ramps && !keeps_ramps) return false;
-    if (results.generator_invested(i, t) < results.generator_invested(i, last)) return false;
+    if (is_dispatched(unit, t) && !keeps_ramps) return false;
   }
+  return true;
+}
+
+bool start_or_stop_for_free(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                            std::uint64_t t) {
   return pay_no_starts(study, results, results.generator_producing.col(last), t);
+}
+
+bool keep_what_was_built(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                         std::uint64_t t) {
+  for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
+    const bool is_gone = results.generator_invested(i, t) < results.generator_invested(i, last);
+    if (is_gone && is_dispatched(*study.grid.generators[i], t)) return false;
+  }
+  return true;
 }
 
 /// Whether the unit has a ramp that counts.
@@ -226,7 +235,7 @@ bool has_ramp(const OpfStep& step, std::size_t i) {
 
 void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
   if (!has_ramp(step, i)) return;
-  const LinearOpfVars* last = step.last.vars(can_follow);
+  const LinearOpfVars* last = step.last.vars(keep_ramps);
   if (!last && !step.is_apart) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
@@ -264,7 +273,7 @@ constexpr auto no_commitment = "Must run has no further effects since unit commi
 std::optional<LpExp> ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  const LinearOpfVars* last = matters ? step.last.vars(can_follow) : nullptr;
+  const LinearOpfVars* last = matters ? step.last.vars(start_or_stop_for_free) : nullptr;
   if (last) return last->gen_vars.producing[i].toExp();
   if (step.ran.empty()) return {};
   return LpExp(matters ? static_cast<double>(step.ran[i]) : 1.0);
@@ -389,7 +398,7 @@ void add_generators_expansion(OpfStep& step) {
     const double pmax = step.per_unit(generators.pmax[i]);
     const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
     step.objective.addTerm(*built, pmax * price);
-    const LinearOpfVars* last = step.last.vars(can_follow);
+    const LinearOpfVars* last = step.last.vars(keep_what_was_built);
     const LpExp starting_up = built - (last ? last->gen_vars.invested[i].toExp() : LpExp());
     if (last) step.add_cst("persist_", i, starting_up >= 0.0);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");

@@ -21,8 +21,8 @@ struct StoredEnergy {
   arma::vec reservoirs;  // m³
 };
 
-/// Whether two plans that were made apart may follow one another: then all limits between their steps hold, and being
-/// planned together would save nothing.
+/// Whether two plans that were made apart may follow one another: a limit over time holds between their steps, and
+/// being planned together would save nothing there. Each limit has a rule of its own.
 using CanFollow = bool (*)(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
                            std::uint64_t t);
 
@@ -41,8 +41,8 @@ class LastStep {
     stored();
     return vars_;
   }
-  /// The same for a limit that such a rule can judge: steps get one model where it finds that they need it. Until then
-  /// each is the first.
+  /// The same, but faster in large grids, for a limit that such a rule can judge: steps get one model where it finds
+  /// that they need it. Until then each is the first.
   const LinearOpfVars* vars(CanFollow rule) {
     rules_.insert(rule);
     return vars_;
