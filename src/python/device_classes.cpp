@@ -217,7 +217,7 @@ and more steps switched in; `step` says how many are, 0 that the bank is off. Wh
 default of 1e-20, these two say the admittance in place of `step`.
 
 In the mode `Discrete` the bank begins there, and a power flow switches it step by step until the voltage of its bus lies
-between `Vmin` and `Vmax`, or as near to their middle as steps lead.)");
+between `Vmin` and `Vmax`, or as near to their middle as steps lead. The first step stays in.)");
   declare_value<GeneratorQCurve>(m, "GeneratorQCurve", R"(Limits of a machine's reactive power by its active power.
 
 Each point is P (MW), Qmin and Qmax (MVAr). Limits are linear between the points and constant beyond them.)");

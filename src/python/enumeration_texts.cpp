@@ -383,7 +383,7 @@ std::map<std::string_view, EnumerationText>& texts() {
        {"What the `value` of an event means.",
         {
             {"Active", "0 switches the device off."},
-            {"PowerPercentage", "Per cent of the device's power that remain."},
+            {"PowerPercentage", "Per cent that remain of the device's constant power."},
         }}},
       {"BranchGroupTypes",
        {"What the branches of a group have in common. It is only stored.",

@@ -26,7 +26,8 @@ void bind_io(py::module_& m) {
 :param logger: Gets what the reader has to say: pass one, and print it.
 :param verbose: 0: silent. Otherwise the console shows how the reading of an archive goes on.
 :return: The grid, or None where the file can't be read. The logger tells why, or standard error where there is no
-    logger, an archive can't be opened or a PSS/E file is missing.)");
+    logger, an archive can't be opened or a PSS/E file is missing.
+:raises IndexError: A PSS/E file is empty, or a branch of it ends at a bus that it doesn't have.)");
 }
 
 }  // namespace zelk
