@@ -2,8 +2,7 @@
 
 #include "engine/compiler/check_grid.hpp"
 #include "engine/compiler/compile.hpp"
-#include "engine/devices/branch.hpp"
-#include "engine/devices/injection.hpp"
+#include "engine/compiler/device_series.hpp"
 
 namespace zelk {
 
@@ -13,30 +12,20 @@ struct Compilation {
   const MultiCircuit& grid;
   const CompileOptions options;
   NumericalCircuit circuit;  // its buses not yet merged
+  Logger* logger = nullptr;  // of the present step
 
   Compilation(const MultiCircuit& grid, const CompileOptions& options);
 
-  /// The present step, for a function that reads these series.
-  template <typename... T>
-  std::size_t step_for(const Profile<T>&... series) {
-    changes_ = changes_ || !(series.is_constant() && ...);
-    return t_;
-  }
   /// The value of a series at the present step.
   template <typename T>
-  auto at(const Profile<T>& series) {
-    return series.get(step_for(series));
+  auto at(const Profile<T>& series) const {
+    return series.get(circuit.t_idx);
   }
   /// Two series as the real and the imaginary part of one value.
-  std::complex<double> at(const Profile<double>& re, const Profile<double>& im) { return {at(re), at(im)}; }
+  std::complex<double> at(const Profile<double>& re, const Profile<double>& im) const { return {at(re), at(im)}; }
 
   /// -1: not in the grid, or no bus at all.
   std::int64_t position_of(const std::shared_ptr<Bus>& bus) const { return (*bus_position_)[bus]; }
-
-  Logger& logger() {
-    changes_ = true;
-    return *logger_;
-  }
 
   /// Calls `fill(device, k)` for each device of a list that the step may change; `k` counts on from `first`.
   template <typename Device, typename Fill>
@@ -48,9 +37,9 @@ struct Compilation {
     }
     std::size_t i = 0;
     for (const auto& device : devices) {
-      changes_ = false;
+      const std::size_t reports = logger->entries.size();
       fill(*device, first + i);
-      if (changes_) entry->second.push_back(i);
+      if (logger->entries.size() > reports || has_changing_series(*device)) entry->second.push_back(i);
       ++i;
     }
   }
@@ -77,9 +66,6 @@ struct Compilation {
  private:
   std::shared_ptr<const Positions<Bus>> bus_position_;
   std::shared_ptr<const GridFindings> findings_;
-  std::size_t t_ = 0;
-  Logger* logger_ = nullptr;
-  bool changes_ = false;                                                // the device that is being filled in
   std::unordered_map<const void*, std::vector<std::size_t>> changing_;  // positions of such devices in each list
 };
 
@@ -97,7 +83,7 @@ void compile_fluid_devices(Compilation& c);
 inline double unit_of(const InjectionParent& device) { return device.use_kw ? 1000.0 : 1.0; }
 
 /// The bus whose voltage a unit regulates at this step, -1: its own.
-inline std::int64_t regulated_bus(Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
+inline std::int64_t regulated_bus(const Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
   return c.options.control_remote_voltage ? c.position_of(c.at(control_bus)) : -1;
 }
 

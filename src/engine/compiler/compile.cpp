@@ -99,8 +99,7 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
 void Compilation::fill_records(Logger& logger, std::size_t t) {
   findings_->require_step(t);
   logger.merge(findings_->log);
-  logger_ = &logger;
-  t_ = t;
+  this->logger = &logger;
   circuit.t_idx = static_cast<int>(t);
   try {
     compile_buses(*this);

@@ -3,13 +3,7 @@
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/core/format.hpp"
-#include "engine/devices/dc_line.hpp"
-#include "engine/devices/line.hpp"
-#include "engine/devices/series_reactance.hpp"
-#include "engine/devices/switch.hpp"
-#include "engine/devices/transformer_multi.hpp"
 #include "engine/devices/transformer_phases.hpp"
-#include "engine/devices/upfc.hpp"
 
 namespace zelk {
 
@@ -47,39 +41,42 @@ namespace {
 /// At the operating temperature and at the end of the tolerance that the options ask for.
 template <typename Branch>
 double resistance(Compilation& c, const Branch& branch) {
-  double R = c.options.apply_temperature ? resistance_at_step(branch, c.step_for(branch.temp_oper)) : branch.R;
+  double R = c.options.apply_temperature ? resistance_at_step(branch, c.circuit.t_idx) : branch.R;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Upper) R *= 1.0 + branch.tolerance / 100.0;
   if (c.options.branch_tolerance_mode == BranchImpedanceMode::Lower) R *= 1.0 - branch.tolerance / 100.0;
   return R;
 }
 
-/// Each class has a part of these values. A switch has none: closed, it makes one bus of two.
 template <typename Branch>
 void compile_impedance(Compilation& c, PassiveBranchData& data, std::size_t k, const Branch& branch) {
   if constexpr (requires { branch.temp_oper; }) {
     data.R[k] = resistance(c, branch);
-  } else if constexpr (requires { branch.R0; }) {
+  } else {
     data.R[k] = branch.R;
   }
-  if constexpr (requires { branch.R0; }) {
-    data.X[k] = branch.X;
-    data.R0[k] = branch.R0;
-    data.X0[k] = branch.X0;
-    data.R2[k] = branch.R2;
-    data.X2[k] = branch.X2;
-  }
-  if constexpr (requires { branch.B0; }) {
+  data.X[k] = branch.X;
+  data.R0[k] = branch.R0;
+  data.X0[k] = branch.X0;
+  data.R2[k] = branch.R2;
+  data.X2[k] = branch.X2;
+  if constexpr (requires { branch.B; }) {
     data.B[k] = branch.B;
     data.B0[k] = branch.B0;
     data.B2[k] = branch.B2;
   }
-  if constexpr (requires { branch.G0; }) {
+  if constexpr (requires { branch.G; }) {
     data.G[k] = branch.G;
     data.G0[k] = branch.G0;
     data.G2[k] = branch.G2;
   }
-  data.check_reducible(k);
 }
+
+void compile_impedance(Compilation& c, PassiveBranchData& data, std::size_t k, const DcLine& line) {
+  data.R[k] = resistance(c, line);
+}
+
+/// Closed, it makes one bus of two.
+void compile_impedance(Compilation&, PassiveBranchData&, std::size_t, const Switch&) {}
 
 PhaseMatrix phase_matrix(const ConductorMatrix& values) {
   PhaseMatrix matrix;
@@ -110,16 +107,15 @@ void compile_phases(Compilation&, PassiveBranchData& data, std::size_t k, const 
 }
 
 void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
-  const TransformerPhaseAdmittance blocks =
-      transformer_abc_admittances(transformer, c.logger(), data.virtual_tap_f[k], data.virtual_tap_t[k],
-                                  c.step_for(transformer.tap_module, transformer.tap_phase), data.R[k]);
+  const TransformerPhaseAdmittance blocks = transformer_abc_admittances(
+      transformer, *c.logger, data.virtual_tap_f[k], data.virtual_tap_t[k], c.circuit.t_idx, data.R[k]);
   data.Yff_3ph[k] = phase_matrix(blocks.Yff);
   data.Yft_3ph[k] = phase_matrix(blocks.Yft);
   data.Ytf_3ph[k] = phase_matrix(blocks.Ytf);
   data.Ytt_3ph[k] = phase_matrix(blocks.Ytt);
   data.conn_f[k] = transformer.conn_f;
   data.conn_t[k] = transformer.conn_t;
-  set_conductors(data, k, transformer_abc_phases(transformer, c.logger()));
+  set_conductors(data, k, transformer_abc_phases(transformer, *c.logger));
 }
 
 /// Taps of transformers and windings, and what they regulate.
@@ -136,8 +132,7 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
     data.tap_module_control_mode[k] = c.at(branch.tap_module_control_mode);
     data.tap_controlled_buses[k] = c.position_of(branch.regulation_bus ? branch.regulation_bus : branch.bus_from);
     if (!branch.regulation_bus && data.tap_module_control_mode[k] == TapModuleControl::Vm) {
-      c.logger().add_warning("Unspecified regulation bus", branch.name, "", "",
-                             device_type_to_text(branch.device_type));
+      c.logger->add_warning("Unspecified regulation bus", branch.name, "", "", device_type_to_text(branch.device_type));
     }
   }
   // A tap that stands still needs no range.
@@ -169,6 +164,7 @@ void compile_branches(Compilation& c) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
+    data.check_reducible(k);
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
     if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);

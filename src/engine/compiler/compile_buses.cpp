@@ -1,8 +1,6 @@
 #include <algorithm>
 
 #include "engine/compiler/compilation.hpp"
-#include "engine/devices/groups.hpp"
-#include "engine/devices/substation.hpp"
 
 namespace zelk {
 
@@ -17,7 +15,7 @@ void compile_buses(Compilation& c) {
 
   c.for_each(c.grid.buses, 0, [&](const Bus& bus, std::size_t i) {
     data.active[i] = c.at(bus.active);
-    data.Vbus[i] = c.options.use_stored_guess ? bus.get_voltage_guess(true, c.step_for(bus.Vm0, bus.Va0)) : 1.0;
+    data.Vbus[i] = c.options.use_stored_guess ? bus.get_voltage_guess(true, c.circuit.t_idx) : 1.0;
     data.Vnom[i] = bus.Vnom;
     data.Vmin[i] = bus.vmin;
     data.Vmax[i] = bus.vmax;

@@ -2,8 +2,6 @@
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/core/format.hpp"
-#include "engine/devices/fluid.hpp"
-#include "engine/devices/generator.hpp"
 
 namespace zelk {
 
@@ -28,9 +26,9 @@ void compile_nodes(Compilation& c) {
     data.max_soc[i] = c.at(node->max_soc);
     data.inflow[i] = c.at(node->inflow);
     data.spillage_cost[i] = c.at(node->spillage_cost);
-    check_limits(c.logger(), "Fluid node max_level lower than min_level", node->name, data.min_level[i],
+    check_limits(*c.logger, "Fluid node max_level lower than min_level", node->name, data.min_level[i],
                  data.max_level[i]);
-    check_limits(c.logger(), "Fluid node max_soc lower than min_soc", node->name, data.min_soc[i], data.max_soc[i]);
+    check_limits(*c.logger, "Fluid node max_soc lower than min_soc", node->name, data.min_soc[i], data.max_soc[i]);
   }
 }
 
@@ -44,7 +42,7 @@ void compile_fluid_devices(Compilation& c) {
   const Positions<FluidNode> node_position(grid.fluid_nodes);
   const Positions<Generator> generator_position(grid.generators);
   const auto found = [&](std::int64_t position, const char* message, const std::string& device) {
-    if (position < 0) c.logger().add_error(message, device);
+    if (position < 0) c.logger->add_error(message, device);
     return position;
   };
 
@@ -67,7 +65,7 @@ void compile_fluid_devices(Compilation& c) {
     paths.target[i] = found(node_position[path->target], "Fluid path target not found", path->name);
     paths.min_flow[i] = path->min_flow;
     paths.max_flow[i] = path->max_flow;
-    check_limits(c.logger(), "Fluid path max_flow lower than min_flow", path->name, paths.min_flow[i],
+    check_limits(*c.logger, "Fluid path max_flow lower than min_flow", path->name, paths.min_flow[i],
                  paths.max_flow[i]);
   }
 }

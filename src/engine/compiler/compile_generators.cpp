@@ -2,7 +2,6 @@
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/core/unlimited.hpp"
-#include "engine/devices/generator.hpp"
 
 namespace zelk {
 

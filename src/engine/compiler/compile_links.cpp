@@ -4,8 +4,6 @@
 #include "engine/compiler/compilation.hpp"
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/format.hpp"
-#include "engine/devices/dc_line.hpp"
-#include "engine/devices/vsc.hpp"
 
 namespace zelk {
 
@@ -47,7 +45,7 @@ void direct(Compilation& c, VscData& data, std::size_t k) {
   const arma::ivec& is_dc = c.circuit.bus_data.is_dc;
   if (!is_dc[data.F[k]] && is_dc[data.T[k]]) std::swap(data.F[k], data.T[k]);
   if (!is_dc[data.F[k]] || is_dc[data.T[k]]) {
-    c.logger().add_error("Vsc devices must be connected between AC and DC buses.", data.names[k]);
+    c.logger->add_error("Vsc devices must be connected between AC and DC buses.", data.names[k]);
     data.active[k] = 0;
   }
 }
@@ -104,7 +102,7 @@ namespace {
 void check_voltages(Compilation& c, HvdcData& data, std::size_t k) {
   for (const double V : {data.Vnf[k], data.Vnt[k], data.Vset_f[k], data.Vset_t[k]}) {
     if (V > 0.0 && std::isfinite(V)) continue;
-    c.logger().add_error("HVDC line voltage out of bounds", data.names[k], zelk::format("{:f}", V));
+    c.logger->add_error("HVDC line voltage out of bounds", data.names[k], zelk::format("{:f}", V));
     data.active[k] = 0;
     return;
   }

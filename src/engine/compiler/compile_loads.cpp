@@ -2,7 +2,6 @@
 
 #include "engine/compiler/compilation.hpp"
 #include "engine/compiler/phase_connection.hpp"
-#include "engine/devices/load.hpp"
 
 namespace zelk {
 

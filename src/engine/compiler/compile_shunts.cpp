@@ -1,6 +1,5 @@
 #include "engine/compiler/compilation.hpp"
 #include "engine/compiler/phase_connection.hpp"
-#include "engine/devices/shunt.hpp"
 
 namespace zelk {
 

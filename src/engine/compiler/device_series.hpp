@@ -1,6 +1,7 @@
 #pragma once
 
-// The series that studies read of each class of devices, under the names that Python and files give them.
+// The series that studies read of each class of devices, under the names that Python and files give them. A device is
+// compiled anew at each step if one of them changes.
 
 #include "engine/grid/device_classes.hpp"
 
@@ -113,6 +114,13 @@ void visit_series(const FluidNode& d, F&& f) {
 template <typename F>
 void visit_series(const FluidInjectionTemplate& d, F&& f) {
   f("active", d.active);
+}
+
+template <typename Device>
+bool has_changing_series(const Device& device) {
+  bool changes = false;
+  visit_series(device, [&](const char*, const auto& series) { changes = changes || !series.is_constant(); });
+  return changes;
 }
 
 }  // namespace zelk
