@@ -33,7 +33,7 @@ struct DcLineArgs {
 };
 
 /// Line between two DC buses.
-class DcLine : public BranchParent {
+class DcLine final : public BranchParent {
  public:
   double length;     // km
   double tolerance;  // percent of the resistance
@@ -85,7 +85,7 @@ struct HvdcLineArgs {
 };
 
 /// Controlled power transfer between two AC buses. Its `cost` is that of an overload.
-class HvdcLine : public BranchParent {
+class HvdcLine final : public BranchParent {
  public:
   double length;  // km
   bool dispatchable;

@@ -205,7 +205,7 @@ struct BatteryArgs {
 };
 
 /// Generator that stores energy: it draws power where P is negative. States of charge are fractions of `Enom`.
-class Battery : public Generator {
+class Battery final : public Generator {
  public:
   double charge_efficiency;
   double discharge_efficiency;

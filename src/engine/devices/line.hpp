@@ -82,7 +82,7 @@ struct LineArgs {
 };
 
 /// AC line or cable: a pi model, its impedances per unit over the whole length.
-class Line : public BranchParent {
+class Line final : public BranchParent {
  public:
   double length;     // km
   double tolerance;  // percent of the resistance

@@ -47,7 +47,7 @@ struct LoadArgs {
 
 /// Consumer: a constant power P + jQ, a constant current and a constant admittance side by side, as a whole and for
 /// each phase. Currents and admittances are in MW and MVAr at 1 per unit of voltage.
-class Load : public LoadParent {
+class Load final : public LoadParent {
  public:
   Profile<double> G, B;
   Profile<double> Ir, Ii;
@@ -82,7 +82,7 @@ struct StaticGeneratorArgs {
 };
 
 /// Generation of a given power.
-class StaticGenerator : public LoadParent {
+class StaticGenerator final : public LoadParent {
  public:
   explicit StaticGenerator(StaticGeneratorArgs args = {});
 };
@@ -108,7 +108,7 @@ struct ExternalGridArgs {
 };
 
 /// Equivalent of a neighbouring grid: a given power or a voltage source.
-class ExternalGrid : public LoadParent {
+class ExternalGrid final : public LoadParent {
  public:
   ExternalGridMode mode;
   std::string substituted_device_id;  // idtag of the device that it stands in for
@@ -135,7 +135,7 @@ struct CurrentInjectionArgs {
   BuildStatus build_status = BuildStatus::Commissioned;
 };
 
-class CurrentInjection : public InjectionParent {
+class CurrentInjection final : public InjectionParent {
  public:
   Profile<double> Ir;
   Profile<double> Ii;

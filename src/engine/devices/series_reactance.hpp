@@ -38,7 +38,7 @@ struct SeriesReactanceArgs {
 };
 
 /// Series impedance between two buses, per unit.
-class SeriesReactance : public BranchParent {
+class SeriesReactance final : public BranchParent {
  public:
   double tolerance;  // percent of the resistance
   double r_fault;

@@ -25,7 +25,7 @@ struct ShuntArgs {
   BuildStatus build_status = BuildStatus::Commissioned;
 };
 
-class Shunt : public ShuntParent {
+class Shunt final : public ShuntParent {
  public:
   explicit Shunt(ShuntArgs args = {});
 };
@@ -71,7 +71,7 @@ struct ControllableShuntArgs {
 };
 
 /// Shunt that is switched in steps to hold the voltage of a bus.
-class ControllableShunt : public ShuntParent {
+class ControllableShunt final : public ShuntParent {
  public:
   /// Where both G and B have this value, `step` says the admittance.
   static constexpr double not_given = ControllableShuntArgs::not_given;

@@ -23,7 +23,7 @@ struct SwitchArgs {
 };
 
 /// Near-zero impedance that may vanish when the topology is processed.
-class Switch : public BranchParent {
+class Switch final : public BranchParent {
  public:
   double R;  // per unit
   double X;

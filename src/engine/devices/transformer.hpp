@@ -45,7 +45,7 @@ class Transformer2W : public ControllableBranchParent {
 };
 
 /// One leg of a transformer with more than two windings, from its bus to the star point.
-class Winding : public Transformer2W {
+class Winding final : public Transformer2W {
  public:
   explicit Winding(const WindingArgs& args = {}) : Transformer2W(args) {}
 };

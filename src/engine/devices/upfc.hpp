@@ -40,7 +40,7 @@ struct UpfcArgs {
 };
 
 /// Unified power-flow controller: the series and shunt impedances of its transformers and its set-points, per unit.
-class Upfc : public BranchParent {
+class Upfc final : public BranchParent {
  public:
   double R;  // positive sequence
   double X;

@@ -56,7 +56,7 @@ struct VscArgs {
 };
 
 /// Voltage-source converter from its DC bus to its AC bus, with two controls. It always monitors its loading.
-class Vsc : public BranchParent {
+class Vsc final : public BranchParent {
  public:
   double kdp;  // damping of the DC voltage
   double alpha1;
