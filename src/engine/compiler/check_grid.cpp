@@ -16,10 +16,10 @@ void GridFindings::require_step(std::size_t t) const {
 
 namespace {
 
-/// Without windings, which could join two levels of voltage.
+/// All other branches are wires.
 template <typename Device>
-constexpr bool is_wire = std::same_as<Device, Line> || std::same_as<Device, DcLine> ||
-                         std::same_as<Device, SeriesReactance> || std::same_as<Device, Switch>;
+constexpr bool joins_levels_of_voltage = std::derived_from<Device, Transformer2W> || std::same_as<Device, Upfc> ||
+                                         std::same_as<Device, HvdcLine> || std::same_as<Device, Vsc>;
 
 class Check {
  public:
@@ -32,6 +32,7 @@ class Check {
   void check_device(const Device& device) {
     if constexpr (std::derived_from<Device, BranchParent>) {
       if (!device.bus_from || !device.bus_to) warn(device, "A branch without a bus at each end is out of service");
+      if constexpr (!joins_levels_of_voltage<Device>) check_nominal_voltages(device);
     } else if constexpr (std::derived_from<Device, InjectionParent>) {
       if (!device.bus) {
         warn(device, "A device without a bus is out of service");
@@ -43,7 +44,6 @@ class Check {
     if constexpr (requires { device.regulation_bus; }) check_named_bus(device, device.regulation_bus);
     if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
-    if constexpr (is_wire<Device>) check_nominal_voltages(device);
     if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
     check_units(device);
     check_series(device);
