@@ -50,6 +50,11 @@ def test_every_number_given_to_a_constructor_is_read_back(cls):
         assert (stored if isinstance(stored, float) else stored.get(1)) == value, name
 
 
+def test_each_kind_says_its_own_type():
+    types = {cls(nt=2).get_device_type() for cls in CLASSES}
+    assert len(types) == len(CLASSES) and not types & {pz.DeviceType.NoDevice, pz.DeviceType.BranchDevice}
+
+
 def test_a_line_is_built_between_two_buses():
     a, b = pz.Bus(nt=3, Vnom=132.0), pz.Bus(nt=3, Vnom=33.0)
     line = pz.Line(nt=3, bus_from=a, bus_to=b, x=0.1)

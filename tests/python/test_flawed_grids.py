@@ -286,7 +286,7 @@ def test_a_series_that_ends_too_early_is_named(cls):
             if member.fset:
                 setattr(device, name, series)  # where it is a copy
             try:
-                pz.compile(grid, t_idx=1, apply_temperature=True, fill_three_phase=True)
+                pz.compile(grid, t_idx=1, use_stored_guess=True, apply_temperature=True, fill_three_phase=True)
             except IndexError as error:
                 assert steps == 1 and str(error).startswith("The series "), f"{name} isn't in device_series.hpp"
 

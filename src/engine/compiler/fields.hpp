@@ -22,7 +22,7 @@ using PhaseMatrix = arma::cx_mat::fixed<4, 4>;
 
 /// What the entries of a column are, hence what becomes of them when a circuit is cut or its buses merge.
 enum class Holds {
-  Values,
+  Values,       // stay as they are, even a position: it goes on counting in the whole circuit
   Limits,       // what an element may do at most or at least; endless: anything, NaN: nobody knows
   Buses,        // positions of buses, -1: none
   Generators,   // positions of generators, -1: none

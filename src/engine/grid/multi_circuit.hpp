@@ -26,6 +26,7 @@ class MultiCircuit : public Assets {
   void print_stats() const override;
 
   // The families whose devices are numbered through, in that order, by the compiled arrays and by the results.
+  // `device_families.cpp` names them in the help.
   auto branch_lists() const {
     return std::tie(lines, dc_lines, transformers, windings, upfcs, series_reactances, switches);
   }
