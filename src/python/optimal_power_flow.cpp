@@ -30,14 +30,15 @@ The AC one reads those that begin with *acopf* and *ips*, and *verbose*; the lin
       OPTIONAL(
           time_grouping,
           "Which steps are planned together. *NoGrouping*: all of them. A group begins with what batteries and lakes "
-          "hold and with the units that run at the end of the one before, which saves nothing for it."),
+          "hold and with the units that run or are built at the end of the one before, which saves nothing for it."),
       optional(
           &Args::skip_generation_limits, "skip_generation_limits",
           "Units may exceed `Pmax` and go below `Pmin`, down to 0, whatever their ramps. Batteries may exceed both; "
           "their ramps still count."),
-      OPTIONAL(consider_contingencies,
-               "Branches keep to their ratings after each contingency, too, or exceed them at their `cost`. What "
-               "others deliver for units that it cuts off is not foreseen."),
+      OPTIONAL(
+          consider_contingencies,
+          "All branches, monitored or not, keep to their `rate` after each contingency, too, or exceed it at their "
+          "`cost`. What others deliver for units that it cuts off is not foreseen."),
       OPTIONAL(contingency_groups_used, "Contingencies to consider; None means all."),
       OPTIONAL(ramp_constraints,
                "Units keep to `ramp_up` and `ramp_down` (MW/h) between the steps that are planned together."),

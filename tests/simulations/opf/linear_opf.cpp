@@ -145,6 +145,17 @@ TEST_CASE("A curve of costs is cut into four blocks") {
   }
 }
 
+TEST_CASE("The curve of a neighbour's costs goes on where it buys") {
+  MultiCircuit grid = one_bus({0.0});
+  add_generator(grid, {.bus = grid.buses[0], .Pmin = -100.0, .Pmax = 100.0, .Cost = 50.0, .Cost2 = 0.1});
+  add_generator(grid, {.bus = grid.buses[0], .Pmax = 100.0, .Cost = 40.0});
+  for (const auto mode : {OpfDispatchMode::Normal, OpfDispatchMode::UnitCommitment}) {
+    const auto results = optimal_power_flow(grid, {.dispatch_mode = mode, .quadratic_costs = true});
+    CHECK(at_step(results.generator_power) == "-50 50");  // of the blocks at 35 and 45
+    CHECK(results.generator_cost(0, 0) == Approx(-50.0 * 50.0 + 0.1 * 50.0 * 50.0));
+  }
+}
+
 TEST_CASE("Units start and stop where that pays") {
   SUBCASE("a unit that can't run at less than 50 MW stops for an hour") {
     MultiCircuit grid = one_bus({100.0, 20.0, 100.0});
@@ -225,6 +236,30 @@ TEST_CASE("A candidate is built once its saving is worth its price, and stands f
     REQUIRE(results.converged[0] == 1);
     CHECK(series(results.generator_invested, 1) == built);
     CHECK(series(results.generator_invested, 0) == "1 1 1");
+  }
+}
+
+TEST_CASE("A candidate feeds in nothing and costs nothing before it is built") {
+  OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::GenerationExpansionPlanning};
+  MultiCircuit grid = one_bus({100.0, 100.0, 100.0});
+  const auto old = add_generator(grid, {.bus = grid.buses[0], .Pmax = 100.0, .Cost = 20.0});
+  const auto candidate = add_generator(grid, {.bus = grid.buses[0],
+                                              .P = 80.0,
+                                              .Pmax = 100.0,
+                                              .Cost = 0.0,
+                                              .Cost0 = 200.0,
+                                              .capex = 15.0,
+                                              .build_status = BuildStatus::Candidate});
+  set_series(old->cost, {10.0, 40.0, 10.0});
+  for (const auto& [is_dispatched, power] : {std::pair(true, 100.0), std::pair(false, 80.0)}) {
+    candidate->enabled_dispatch.fill(is_dispatched);
+    options.time_grouping = TimeGrouping::Hourly;  // who doesn't see the cheap third hour builds in the second
+    const auto results = optimal_power_flow(grid, options);
+    CHECK(series(results.generator_invested, 1) == "0 1 1");
+    CHECK(results.generator_power(1, 0) == Approx(0.0));
+    CHECK(results.generator_power(1, 1) == Approx(power));
+    CHECK(results.generator_cost(1, 0) == Approx(0.0));
+    CHECK(results.generator_cost(1, 1) == Approx(200.0));
   }
 }
 

@@ -56,6 +56,9 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
   } else if (has_curves && !options.quadratic_costs) {
     log.add_warning("Quadratic costs are left out: quadratic_costs=True counts them");
   }
+  if (options.ramp_constraints && options.dispatch_mode == OpfDispatchMode::InterAreaRedispatch) {
+    log.add_warning("Ramps are left out: this dispatch mode has none");
+  }
   if (arma::any(nc.battery_data.cost_2)) log.add_warning("Quadratic costs of batteries are left out");
   if (options.zonal_grouping != ZonalGrouping::NoGrouping) {
     report_water(nc, log);

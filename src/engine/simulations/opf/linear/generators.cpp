@@ -19,9 +19,9 @@
 // How often a unit starts is an integer of its own: to settle it tells more than the state of the unit in any single
 // step.
 //
-// A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. As
-// these slopes grow, the cheapest blocks fill first.
-// Usual terms: economic dispatch, unit commitment.
+// A curve of costs, C(p) = c2 p² + c1 p, becomes four blocks of the same width, each at the slope of its chord. They
+// begin at 0, or at pmin where a unit also draws power. As these slopes grow, the cheapest blocks fill first. Usual
+// terms: economic dispatch, unit commitment.
 
 #include <algorithm>
 #include <cmath>
@@ -51,22 +51,51 @@ struct Commitment {
   LpExp shutting_down = {};
 };
 
+bool is_dispatched(const Generator& unit, std::uint64_t t) {
+  return unit.active.get(t) && unit.enabled_dispatch.get(t);
+}
+
+bool keep_ramps(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                std::uint64_t t) {
+  constexpr double noise = 1e-4;  // MW
+  const double hours = hours_between(results.time_array, last, t);
+  for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
+    const Generator& unit = *study.grid.generators[i];
+    const double rise = results.generator_power(i, t) - results.generator_power(i, last);
+    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
+    if (is_dispatched(unit, t) && !keeps_ramps) return false;
+  }
+  return true;
+}
+
+/// No start or stop is paid, and nothing that was built is gone.
+bool keep_their_states(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
+                       std::uint64_t t) {
+  return go_on_from(unit_states(study.options, results).col(last), study, results, t);
+}
+
 /// What its energy costs by the curve of its costs.
 LpExp curve_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
   const GeneratorData& generators = step.nc.generator_data;
   constexpr std::size_t blocks = 4;
-  const double width = generators.pmax[i] / blocks;
+  const double first = std::min(generators.pmin[i], 0.0);
+  const double width = (generators.pmax[i] - first) / blocks;
   const double c1 = generators.cost_1[i];
   const double c2 = generators.cost_2[i];
   LpExp cost;
   LpExp sum;
+  if (first < 0.0) {
+    const LpExp runs = producing ? LpExp(producing) : LpExp(1.0);
+    cost = step.per_unit((c1 + c2 * first) * first) * runs;
+    sum = step.per_unit(first) * runs;
+  }
   for (std::size_t k = 0; k < blocks; ++k) {
     const std::string number = "_" + std::to_string(k);
     const LpVarPtr block = step.model.add_var(step.name("gen_quad_block_", i) + number, 0.0, step.per_unit(width));
     if (producing) {
       step.model.add_cst(block - step.per_unit(width) * producing <= 0.0, step.name("gen_quad_block_cap_", i) + number);
     }
-    cost.addTerm(*block, c1 + c2 * width * static_cast<double>(2 * k + 1));
+    cost.addTerm(*block, c1 + c2 * (2.0 * first + width * static_cast<double>(2 * k + 1)));
     sum += block;
   }
   const LpVarPtr& p = step.vars.gen_vars.p[i].asVar();
@@ -80,9 +109,7 @@ LpExp energy_cost(OpfStep& step, std::size_t i, const LpVarPtr& producing) {
   const LpExp p = step.vars.gen_vars.p[i];
   const double c2 = generators.cost_2[i];
   if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
-  if (!step.options.quadratic_costs || c2 == 0.0) return generators.cost_1[i] * p;
-  if (generators.pmax[i] > 0.0 && generators.pmin[i] >= 0.0) return curve_cost(step, i, producing);
-  return (generators.cost_1[i] + c2 * generators.pmax[i]) * p;
+  return step.options.quadratic_costs && c2 != 0.0 ? curve_cost(step, i, producing) : generators.cost_1[i] * p;
 }
 
 LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitment = {}) {
@@ -94,25 +121,50 @@ LpExp add_generator_cost(OpfStep& step, std::size_t i, const Commitment& commitm
          step.paid_once(generators.shutdown_cost[i]) * commitment.shutting_down;
 }
 
-/// A price per MWh alone, without a curve.
-LpExp linear_cost(const OpfStep& step, std::size_t i) {
+bool is_candidate(const OpfStep& step, std::size_t i) {
+  return step.options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning &&
+         step.nc.generator_data.investment_candidate[i];
+}
+
+/// A price per MWh alone, without a curve. A candidate costs nothing before it is built.
+LpExp linear_cost(const OpfStep& step, std::size_t i, const LpExp& built = 1.0) {
   const GeneratorData& generators = step.nc.generator_data;
   const LpExp p = step.vars.gen_vars.p[i];
   if (step.options.use_glsk_as_cost) return generators.shift_key[i] * p;
-  return generators.cost_1[i] * p + step.per_unit(generators.cost_0[i]);
+  return generators.cost_1[i] * p + step.per_unit(generators.cost_0[i]) * built;
 }
 
-/// A unit that can't be dispatched feeds in what it is given, or less.
+/// A candidate that is built at a step stands at all later ones. Its price is that of the year.
+LpVarPtr add_candidate(OpfStep& step, std::size_t i) {
+  const GeneratorData& generators = step.nc.generator_data;
+  const LpVarPtr built = step.add_bin("Ig_", i);
+  step.vars.gen_vars.invested[i] = built;
+  const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
+  step.objective.addTerm(*built, step.per_unit(generators.pmax[i]) * price);
+  if (const LinearOpfVars* last = step.last.vars(keep_their_states)) {
+    step.add_cst("persist_", i, built - last->gen_vars.invested[i].toExp() >= 0.0);
+  } else if (!step.units_before.empty() && step.units_before[i]) {
+    step.model.set_var_bounds(*built, 1.0, 1.0);
+  }
+  return built;
+}
+
+/// A unit that can't be dispatched feeds in what it is given, or less. So does a candidate once it is built.
 LpExp add_given_power(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
   const double P0 = step.per_unit(generators.p[i]);
   LpExp cost;
+  LpExp built = 1.0;
   vars.p[i] = P0;
   if (P0 != 0.0) {
     const LpVarPtr shedding = step.add_var("gen_shedding_", i, 0.0, std::abs(P0));
     vars.shedding[i] = shedding;
-    vars.p[i] = P0 > 0.0 ? P0 - LpExp(shedding) : P0 + LpExp(shedding);
+    if (is_candidate(step, i)) {
+      built = add_candidate(step, i);
+      step.add_cst("gen_given_", i, shedding - std::abs(P0) * built <= 0.0);
+    }
+    vars.p[i] = P0 * built + (P0 > 0.0 ? -1.0 : 1.0) * LpExp(shedding);
     const double price = step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i];
     cost.addTerm(*shedding, P0 > 0.0 ? price : withdrawal_shedding_cost);
   }
@@ -120,7 +172,7 @@ LpExp add_given_power(OpfStep& step, std::size_t i) {
   if (generators.must_run[i]) {
     step.log.add_warning("Ignoring must run, because it is not dispatchable", "Generator", generators.names[i]);
   }
-  return cost + linear_cost(step, i);
+  return cost + linear_cost(step, i, built);
 }
 
 /// Puts every generator in service into the model; `add_dispatched` makes the power of those that can be dispatched and
@@ -175,10 +227,6 @@ std::pair<double, double> range_of(const LpAtom& p) {
   return {std::min(given, 0.0), std::max(given, 0.0)};
 }
 
-bool is_dispatched(const Generator& unit, std::uint64_t t) {
-  return unit.active.get(t) && unit.enabled_dispatch.get(t);
-}
-
 /// The ramp between two steps: backwards in time it limits the way down. `jumps` is 1 where the unit starts or stops in
 /// between.
 ///
@@ -197,33 +245,6 @@ void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& f
     most = (ramp + pmin) * *runs_after - pmin * *runs_before - (ramp + pmin - jump) * jumps;
   }
   step.add_cst(is_up ? "ramp_up_" : "ramp_dwn_", i, to.p[i].toExp() - from.p[i].toExp() <= most);
-}
-
-bool keep_ramps(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
-                std::uint64_t t) {
-  constexpr double noise = 1e-4;  // MW
-  const double hours = hours_between(results.time_array, last, t);
-  for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
-    const Generator& unit = *study.grid.generators[i];
-    const double rise = results.generator_power(i, t) - results.generator_power(i, last);
-    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
-    if (is_dispatched(unit, t) && !keeps_ramps) return false;
-  }
-  return true;
-}
-
-bool start_or_stop_for_free(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
-                            std::uint64_t t) {
-  return pay_no_starts(study, results, results.generator_producing.col(last), t);
-}
-
-bool keep_what_was_built(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, std::uint64_t last,
-                         std::uint64_t t) {
-  for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
-    const bool is_gone = results.generator_invested(i, t) < results.generator_invested(i, last);
-    if (is_gone && is_dispatched(*study.grid.generators[i], t)) return false;
-  }
-  return true;
 }
 
 /// Whether the unit has a ramp that counts.
@@ -273,10 +294,10 @@ constexpr auto no_commitment = "Must run has no further effects since unit commi
 std::optional<LpExp> ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  const LinearOpfVars* last = matters ? step.last.vars(start_or_stop_for_free) : nullptr;
+  const LinearOpfVars* last = matters ? step.last.vars(keep_their_states) : nullptr;
   if (last) return last->gen_vars.producing[i].toExp();
-  if (step.ran.empty()) return {};
-  return LpExp(matters ? static_cast<double>(step.ran[i]) : 1.0);
+  if (step.units_before.empty()) return {};
+  return LpExp(matters ? static_cast<double>(step.units_before[i]) : 1.0);
 }
 
 /// Makes the binaries of a generator. Where nobody knows whether it ran before, it neither starts nor stops.
@@ -296,14 +317,22 @@ Commitment add_commitment(OpfStep& step, std::size_t i) {
 
 }  // namespace
 
-bool pay_no_starts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, const arma::uvec& ran,
-                   std::uint64_t t) {
-  if (study.options.dispatch_mode != OpfDispatchMode::UnitCommitment) return true;
-  for (std::size_t i = 0; i < ran.n_elem; ++i) {
+const arma::umat& unit_states(const OptimalPowerFlowOptions& options, const OptimalPowerFlowResults& results) {
+  const bool builds = options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning;
+  return builds ? results.generator_invested : results.generator_producing;
+}
+
+bool go_on_from(const arma::uvec& before, const LinearOpfStudy& study, const OptimalPowerFlowResults& results,
+                std::uint64_t t) {
+  const OpfDispatchMode mode = study.options.dispatch_mode;
+  const arma::umat& states = unit_states(study.options, results);
+  for (std::size_t i = 0; i < before.n_elem; ++i) {
     const Generator& unit = *study.grid.generators[i];
-    if (!is_dispatched(unit, t)) continue;
     const auto [least, most] = std::minmax(unit.startup_cost, unit.shutdown_cost);
-    if (least < 0.0 || (most > 0.0 && results.generator_producing(i, t) != ran[i])) return false;
+    const bool pays = is_dispatched(unit, t) && (least < 0.0 || (most > 0.0 && states(i, t) != before[i]));
+    const bool is_gone = unit.active.get(t) && states(i, t) < before[i];
+    if (mode == OpfDispatchMode::UnitCommitment && pays) return false;
+    if (mode == OpfDispatchMode::GenerationExpansionPlanning && is_gone) return false;
   }
   return true;
 }
@@ -380,30 +409,22 @@ void add_generators_redispatch(OpfStep& step) {
   });
 }
 
-// A candidate that is built at a step stands at all later ones. Its price is that of the year.
 void add_generators_expansion(OpfStep& step) {
-  const GeneratorData& generators = step.nc.generator_data;
   LpAtoms& invested = step.vars.gen_vars.invested;
   add_each_generator(step, [&](std::size_t i) {
     const LpVarPtr p = add_power(step, i);
     warn_of_must_run(step, i, no_commitment);
-    if (!generators.investment_candidate[i]) {
+    if (!is_candidate(step, i)) {
       set_limits(step, i, p);
       add_ramps(step, i);
       invested[i] = 1.0;
       return linear_cost(step, i);
     }
-    const LpVarPtr built = step.add_bin("Ig_", i);
-    invested[i] = built;
-    const double pmax = step.per_unit(generators.pmax[i]);
-    const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
-    step.objective.addTerm(*built, pmax * price);
-    const LinearOpfVars* last = step.last.vars(keep_what_was_built);
-    const LpExp starting_up = built - (last ? last->gen_vars.invested[i].toExp() : LpExp());
-    if (last) step.add_cst("persist_", i, starting_up >= 0.0);
+    const LpVarPtr built = add_candidate(step, i);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
-    add_ramps(step, i, starting_up);
-    return linear_cost(step, i);
+    const LinearOpfVars* last = step.last.vars(keep_their_states);
+    add_ramps(step, i, built - (last ? last->gen_vars.invested[i].toExp() : LpExp()));
+    return linear_cost(step, i, built);
   });
 }
 

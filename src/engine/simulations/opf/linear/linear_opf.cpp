@@ -245,7 +245,7 @@ void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
                .hours_since_last = hours_between(grid.time_array, part.group[place > 0 ? place - 1 : 0], t),
                .years = year_of(grid.time_array[t]) - year_of(grid.time_array[part.group[0]]),
                .is_apart = i == 0 && place > 0,
-               .ran = part.ran,
+               .units_before = part.units_before,
                .last = LastStep(i > 0 ? &model.steps[i - 1] : nullptr, stored ? &**stored : nullptr, part.rules),
                .nc = nc,
                .options = options,

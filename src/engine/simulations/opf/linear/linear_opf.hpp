@@ -26,7 +26,7 @@ struct OpfPart {
   std::size_t end;
   bool is_trial = false;  // its steps are solved apart where nothing ties them, or they have no plan together
   bool is_solved = false;
-  arma::uvec ran = {};             // the units that did before its first step; empty where nobody knows
+  arma::uvec units_before = {};    // the units that did before its first step; empty where nobody knows
   std::set<CanFollow> rules = {};  // for its plan and the one before
   Logger log = {};
   std::vector<Overload> overloads = {};  // after contingencies

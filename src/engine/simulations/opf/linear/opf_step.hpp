@@ -70,12 +70,12 @@ inline constexpr double withdrawal_shedding_cost = 1200.0;
 /// Powers in the model are per unit of Sbase, and so are costs: a cost per MWh multiplies a power as it is, and any
 /// other is divided by Sbase. They are those of an hour: the model counts them as long as the step lasts.
 struct OpfStep {
-  std::string number;       // "3_", as names have it
-  double hours;             // how long it lasts
-  double hours_since_last;  // from the step before it in its group, for ramps
-  int years;                // since the first step of its group
-  bool is_apart;            // another model holds the step before
-  const arma::uvec& ran;    // which units did before the first step of the model; empty where nobody knows
+  std::string number;              // "3_", as names have it
+  double hours;                    // how long it lasts
+  double hours_since_last;         // from the step before it in its group, for ramps
+  int years;                       // since the first step of its group
+  bool is_apart;                   // another model holds the step before
+  const arma::uvec& units_before;  // states of units before the first step of the model; empty where nobody knows them
   LastStep last;
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
@@ -136,9 +136,12 @@ void add_generators_uc(OpfStep& step);
 void add_generators_redispatch(OpfStep& step);
 void add_generators_expansion(OpfStep& step);
 
-/// Whether the units that run at a step have paid for no start or stop since `ran` did.
-bool pay_no_starts(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, const arma::uvec& ran,
-                   std::uint64_t t);
+/// The states of units at each step, which the next one goes on from: whether they run, or are built.
+const arma::umat& unit_states(const OptimalPowerFlowOptions& options, const OptimalPowerFlowResults& results);
+
+/// Whether a plan that was made without knowing the states before it is as good as one that knows them.
+bool go_on_from(const arma::uvec& before, const LinearOpfStudy& study, const OptimalPowerFlowResults& results,
+                std::uint64_t t);
 
 /// Adds how often each unit starts to a model whose steps are complete.
 void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model);

@@ -6,8 +6,8 @@
 // falls into a model for each step. What these find costs no more than any plan for all, so that it is the cheapest one
 // if it keeps these rows. Steps between which it doesn't are solved as one, until all do.
 //
-// A group begins with the units that run at the end of the one before it. All groups are solved at once, each as if its
-// first starts were free; one that has such a start is solved again.
+// A group begins with the units that run, or are built, at the end of the one before it. All groups are solved at once,
+// each as if its first starts were free; one that has such a start is solved again.
 //
 // Small groups are solved as one at once, and apart only where nothing can tie their steps, or where that finds no
 // plan: some steps may have one.
@@ -40,13 +40,16 @@ void name_missing_number(StepCompiler& compiler, std::span<const std::uint64_t> 
   }
 }
 
-/// The units that run before a part. Before the first step all do.
-arma::uvec running_before(std::span<const OpfPart> parts, const OptimalPowerFlowResults& results) {
+/// The states of units before a part. Before the first step all run, and no candidate is built.
+arma::uvec units_before(std::span<const OpfPart> parts, const LinearOpfStudy& study,
+                        const OptimalPowerFlowResults& results) {
+  const arma::umat& states = unit_states(study.options, results);
   for (const OpfPart& part : parts | std::views::reverse) {
     const std::uint64_t last = part.steps().back();
-    if (results.converged[last]) return results.generator_producing.col(last);
+    if (results.converged[last]) return states.col(last);
   }
-  return arma::uvec(results.generator_producing.n_rows, arma::fill::ones);
+  const bool builds = study.options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning;
+  return arma::uvec(states.n_rows).fill(builds ? 0 : 1);
 }
 
 /// Solves the parts that aren't solved yet: in their order, where they hand on what stores hold, or apart.
@@ -62,7 +65,7 @@ void solve_parts(const LinearOpfStudy& study, const StepCompiler& compiler, std:
   Pool<StepCompiler> compilers([&] { return StepCompiler(compiler); });
   ProgressBar progress(open.size(), "", open.size() < 2);
   const auto solve = [&](OpfPart& part, StepCompiler& own) {
-    if (in_order) part.ran = running_before({parts.data(), &part}, results);
+    if (in_order) part.units_before = units_before({parts.data(), &part}, study, results);
     try {
       solve_linear_opf_part(study, part, in_order ? &stored : nullptr, own, threads > 1 ? 1 : requested, results);
     } catch (const std::invalid_argument&) {
@@ -90,7 +93,7 @@ bool is_small(const LinearOpfStudy& study, std::size_t steps) {
 }
 
 /// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
-/// one in vain. Where a group begins, or steps without a plan end, only the units that ran before count. Returns
+/// one in vain. Where a group begins, or steps without a plan end, only the states of units before count. Returns
 /// whether there is anything left to solve.
 ///
 /// As that may move the quarrel to the next step, they take neighbours along: the more of them, the more they are.
@@ -108,10 +111,12 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
     OpfPart& part = parts[k];
     const std::uint64_t t = part.steps().front();
     if (!results.converged[t]) return;
-    const arma::uvec ran = running_before({parts.data(), k}, results);
-    const bool is_right = part.ran.empty() ? pay_no_starts(study, results, ran, t) : !arma::any(part.ran != ran);
+    const arma::uvec before = units_before({parts.data(), k}, study, results);
+    const bool is_right =
+        part.units_before.empty() ? go_on_from(before, study, results, t) : !arma::any(part.units_before != before);
     if (!is_right)
-      part = {.group = part.group, .begin = part.begin, .end = part.end, .is_trial = part.is_trial, .ran = ran};
+      part = {
+          .group = part.group, .begin = part.begin, .end = part.end, .is_trial = part.is_trial, .units_before = before};
   };
   std::vector<bool> is_tied(parts.size());  // to the part before
   for (std::size_t k = 0; k < parts.size(); ++k) {
@@ -125,7 +130,8 @@ bool join_parts(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
   for (std::size_t k = 0; k < parts.size(); ++k) {
     if (is_tied[k]) {
       OpfPart& last = joined.back();
-      last = {.group = last.group, .begin = last.begin, .end = parts[k].end, .ran = std::move(last.ran)};
+      last = {
+          .group = last.group, .begin = last.begin, .end = parts[k].end, .units_before = std::move(last.units_before)};
     } else if (parts[k].is_trial && !results.converged[parts[k].steps().front()]) {
       add_steps(parts[k].group, joined);
     } else {
@@ -149,7 +155,7 @@ std::vector<OpfPart> solve_groups(const LinearOpfStudy& study, const std::vector
       add_steps(group, parts);
     }
   }
-  if (!parts.empty()) parts[0].ran = running_before({}, results);
+  if (!parts.empty()) parts[0].units_before = units_before({}, study, results);
   const bool has_one_step = parts.size() == 1 && !parts[0].is_trial;
   try {
     do {
