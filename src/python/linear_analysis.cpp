@@ -4,7 +4,6 @@
 #include "engine/simulations/contingencies/multi_contingencies.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/settings.hpp"
 
 namespace zelk {
@@ -118,10 +117,10 @@ ContingencyIndices find_indices(const Events& events, const Positions& branches,
       if (entry != positions.end()) found.push_back(entry->second);
       return entry != positions.end();
     };
-    const bool is_off = event->prop == ContingencyOperationTypes::Active;
-    if (is_off && (find(branches, branch) || find(hvdc_lines, hvdc) || find(converters, vsc))) continue;
+    const std::optional<double> remaining = remaining_share(event->prop, event->value);
+    if (!remaining && (find(branches, branch) || find(hvdc_lines, hvdc) || find(converters, vsc))) continue;
     if (find(buses_of_injections, bus)) {
-      factor.push_back(is_off ? 1.0 : event->value / 100.0);
+      factor.push_back(remaining.value_or(1.0));
     } else if (PyErr_WarnFormat(PyExc_UserWarning, 1, "No map has the device of a contingency: %s",
                                 event->device_idtag.c_str()) != 0) {
       throw py::error_already_set();

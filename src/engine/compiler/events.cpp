@@ -20,7 +20,7 @@ class EventApplier {
   arma::vec apply(const std::vector<std::shared_ptr<Event>>& events) {
     for (const auto& event : events) {
       if (!event) throw std::invalid_argument("An event is missing");
-      if (revert_ && event->prop == ContingencyOperationTypes::PowerPercentage && event->value == 0.0) {
+      if (revert_ && remaining_share(event->prop, event->value) == 0.0) {
         throw std::invalid_argument("A power that was scaled to nothing cannot be scaled back");
       }
     }
@@ -28,11 +28,10 @@ class EventApplier {
       const auto [k, kind] = circuit_.find_device_by_idtag(event->device_idtag);
       if (kind == DeviceKindCode::NotFound) continue;
       add_injection(k, kind, -1.0);
-      if (event->prop == ContingencyOperationTypes::Active) {
-        switch_device(k, kind, (event->value > 0.0) != revert_);
+      if (const auto share = remaining_share(event->prop, event->value)) {
+        scale_power(circuit_, {k, kind}, revert_ ? 1.0 / *share : *share);
       } else {
-        const double factor = event->value / 100.0;
-        scale_power(circuit_, {k, kind}, revert_ ? 1.0 / factor : factor);
+        switch_device(k, kind, (event->value > 0.0) != revert_);
       }
       add_injection(k, kind, 1.0);
     }

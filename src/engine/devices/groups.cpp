@@ -29,6 +29,16 @@ ContingencyGroup::ContingencyGroup(std::string name, const std::string& idtag, s
       category(std::move(category)),
       active(active) {}
 
+std::optional<double> remaining_share(ContingencyOperationTypes prop, double value) {
+  switch (prop) {
+    case ContingencyOperationTypes::Active:
+      break;
+    case ContingencyOperationTypes::PowerPercentage:
+      return value / 100.0;
+  }
+  return std::nullopt;
+}
+
 Contingency::Contingency(ContingencyArgs a)
     : EditableDevice(std::move(a.name), a.idtag, std::move(a.code), DeviceType::ContingencyDevice),
       device_idtag(std::move(a.device_idtag)),

@@ -3,6 +3,7 @@
 // What devices are gathered in (places, branch groups, owners) and the records that name a device by its idtag:
 // contingencies, remedial actions and investments.
 
+#include <optional>
 #include <unordered_set>
 
 #include "engine/core/profile.hpp"
@@ -77,6 +78,9 @@ class ContingencyGroup : public EditableDevice {
   explicit ContingencyGroup(std::string name = "", const std::string& idtag = "", std::string code = "",
                             std::string category = "", bool active = true);
 };
+
+/// The share of its power that an event leaves a device, given what its `value` means. None: it switches the device.
+std::optional<double> remaining_share(ContingencyOperationTypes prop, double value);
 
 struct ContingencyArgs {
   std::string idtag;

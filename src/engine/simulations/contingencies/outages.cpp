@@ -57,20 +57,20 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
     std::vector<arma::uword> branches;
     for (const auto& event : outage.events) {
       const DevicePosition device = circuit.find_device_by_idtag(event->device_idtag);
-      const bool is_off = event->prop == ContingencyOperationTypes::Active;
+      const std::optional<double> remaining = remaining_share(event->prop, event->value);
       if (device.kind == DeviceKindCode::NotFound) {
         tell("The grid does not have a device that a contingency names", *event);
-      } else if (!is_off && !scale_power(circuit, device, 1.0)) {
+      } else if (remaining && !scale_power(circuit, device, 1.0)) {
         tell("A contingency changes nothing: PowerPercentage does not apply to its device", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
         const auto known = std::ranges::find_if(outage.units, [&](const Outage::Unit& unit) {
           return unit.device.kind == device.kind && unit.device.position == device.position;
         });
         Outage::Unit& unit = known == outage.units.end() ? outage.units.emplace_back(device) : *known;
-        if (is_off) {
-          unit.is_off = true;
+        if (remaining) {
+          unit.remaining *= *remaining;
         } else {
-          unit.remaining *= event->value / 100.0;
+          unit.is_off = true;
         }
       } else {
         branches.push_back(device.position);
@@ -126,7 +126,7 @@ NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& out
   NumericalCircuit circuit = compiler.compile_without(known, devices);
   std::vector<std::shared_ptr<Contingency>> scaled;
   std::ranges::copy_if(outage.events, std::back_inserter(scaled),
-                       [](const auto& event) { return event->prop != ContingencyOperationTypes::Active; });
+                       [](const auto& event) { return remaining_share(event->prop, event->value).has_value(); });
   if (!scaled.empty()) circuit.apply_contingencies(scaled);
   return circuit;
 }
