@@ -61,6 +61,9 @@ struct type_caster<zelk::Profile<T>> : type_caster_base<zelk::Profile<T>> {
 
 namespace zelk {
 
+#define AREA(bind) void bind(py::module_& m);
+#include "python/areas.def"
+
 /// A class of the device model: held by shared pointer, registered for this module alone.
 template <typename Device, typename... Base>
 using DeviceClass = py::class_<Device, Base..., std::shared_ptr<Device>>;

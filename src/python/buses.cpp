@@ -2,7 +2,6 @@
 
 #include "engine/devices/substation.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -124,7 +123,7 @@ void bind_bus_bar() {
 
 }  // namespace
 
-void bind_buses() {
+void bind_buses(py::module_&) {
   bind_substation();
   bind_voltage_levels();
   bind_bus();

@@ -6,7 +6,6 @@
 #include <ranges>
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

@@ -3,7 +3,6 @@
 #include <pybind11/numpy.h>
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/branch_members.hpp"
 
 namespace zelk {
@@ -191,7 +190,7 @@ void bind_transformer_type() {
 
 }  // namespace
 
-void bind_catalogue() {
+void bind_catalogue(py::module_&) {
   bind_wires();
   bind_sequence_line_type();
   bind_tap_changer();

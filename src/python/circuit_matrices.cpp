@@ -3,7 +3,6 @@
 #include "engine/compiler/simulation_indices.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

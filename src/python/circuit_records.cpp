@@ -9,7 +9,6 @@
 #include "engine/core/format.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

@@ -12,7 +12,6 @@
 #include "engine/simulations/clearing/clearing_model.hpp"
 #include "engine/simulations/clearing/heuristic.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

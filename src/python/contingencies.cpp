@@ -4,7 +4,6 @@
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/results_series.hpp"
 #include "python/settings.hpp"
 

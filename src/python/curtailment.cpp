@@ -3,7 +3,6 @@
 #include "engine/simulations/time_steps.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/results_series.hpp"
 
 namespace zelk {

@@ -3,7 +3,6 @@
 #include "engine/devices/upfc.hpp"
 #include "engine/devices/vsc.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/branch_members.hpp"
 
 namespace zelk {
@@ -190,7 +189,7 @@ void bind_vsc() {
 
 }  // namespace
 
-void bind_dc_links() {
+void bind_dc_links(py::module_&) {
   bind_dc_line();
   bind_hvdc_line();
   bind_upfc();

@@ -2,7 +2,6 @@
 #include "engine/devices/editable_device.hpp"
 #include "engine/devices/groups.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/branch_members.hpp"
 
 namespace zelk {
@@ -170,7 +169,7 @@ void bind_controllable_branch_parent() {
 
 }  // namespace
 
-void bind_device_bases() {
+void bind_device_bases(py::module_&) {
   bind_editable_device();
   bind_physical_device();
   bind_pointer_device_parent();

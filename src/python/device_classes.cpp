@@ -5,7 +5,6 @@
 
 #include "engine/devices/measurements.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

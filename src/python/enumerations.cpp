@@ -1,7 +1,6 @@
 #include "engine/core/enumerations.hpp"
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/enumeration_texts.hpp"
 
 namespace zelk {

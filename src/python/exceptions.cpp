@@ -1,10 +1,9 @@
 #include "engine/core/notes.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
-void bind_exceptions() {
+void bind_exceptions(py::module_&) {
   py::register_local_exception_translator([](std::exception_ptr exception) {
     try {
       std::rethrow_exception(exception);

@@ -2,7 +2,6 @@
 
 #include "engine/devices/groups.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -195,7 +194,7 @@ void bind_battery() {
 
 }  // namespace
 
-void bind_generators() {
+void bind_generators(py::module_&) {
   bind_generator_q_curve();
   bind_generator();
   bind_battery();

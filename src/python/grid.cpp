@@ -4,7 +4,6 @@
 #include "engine/grid/multi_circuit.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

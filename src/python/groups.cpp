@@ -2,7 +2,6 @@
 
 #include "engine/devices/associations.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -216,7 +215,7 @@ void bind_associations() {
 
 }  // namespace
 
-void bind_groups() {
+void bind_groups(py::module_&) {
   bind_area_groups();
   bind_contingencies();
   bind_remedial_actions();

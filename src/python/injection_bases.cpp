@@ -1,7 +1,6 @@
 #include "engine/devices/groups.hpp"
 #include "engine/devices/injection.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -100,7 +99,7 @@ void bind_shunt_parent() {
 
 }  // namespace
 
-void bind_injection_bases() {
+void bind_injection_bases(py::module_&) {
   bind_injection_parent();
   bind_load_parent();
   bind_shunt_parent();

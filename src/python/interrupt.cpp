@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -32,7 +31,7 @@ void raise_interrupted(std::exception_ptr exception) {
 
 }  // namespace
 
-void bind_interrupt() {
+void bind_interrupt(py::module_&) {
   set_interrupt_source(run_signal_handlers);
   py::register_local_exception_translator(raise_interrupted);
 }

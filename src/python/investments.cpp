@@ -2,7 +2,6 @@
 
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/settings.hpp"
 
 namespace zelk {

@@ -3,7 +3,6 @@
 #include "engine/core/logger.hpp"
 #include "engine/io/read_file.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

@@ -6,7 +6,6 @@
 #include "engine/devices/series_reactance.hpp"
 #include "engine/devices/switch.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/branch_members.hpp"
 
 namespace zelk {
@@ -117,7 +116,7 @@ void bind_switch() {
 
 }  // namespace
 
-void bind_lines() {
+void bind_lines(py::module_&) {
   bind_line_locations();
   bind_line();
   bind_series_reactance();

@@ -2,7 +2,6 @@
 
 #include "engine/devices/groups.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -89,7 +88,7 @@ void bind_current_injection() {
 
 }  // namespace
 
-void bind_loads() {
+void bind_loads(py::module_&) {
   bind_load();
   bind_static_generator();
   bind_external_grid();

@@ -1,7 +1,6 @@
 #include "engine/core/logger.hpp"
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

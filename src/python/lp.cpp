@@ -2,7 +2,6 @@
 
 #include "engine/core/format.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/enumeration_texts.hpp"
 
 namespace zelk {

@@ -1,7 +1,6 @@
 #include "engine/devices/measurements.hpp"
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -48,7 +47,7 @@ void bind_kind() {
 
 }  // namespace
 
-void bind_measurements() {
+void bind_measurements(py::module_&) {
   bind_template();
   bind_kind<PiMeasurement>();
   bind_kind<QiMeasurement>();

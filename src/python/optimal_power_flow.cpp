@@ -9,7 +9,6 @@
 #include "engine/simulations/opf/tables.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/results_series.hpp"
 #include "python/settings.hpp"
 

@@ -10,7 +10,6 @@
 #include "engine/simulations/power_flow/power_flow_3ph.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/results_series.hpp"
 #include "python/settings.hpp"
 

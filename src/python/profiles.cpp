@@ -3,7 +3,6 @@
 #include "engine/devices/bus.hpp"
 #include "engine/lp/coefficient_map.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

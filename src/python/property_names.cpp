@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

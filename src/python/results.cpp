@@ -3,7 +3,6 @@
 #include "engine/simulations/options_template.hpp"
 #include "python/arrays.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

@@ -4,7 +4,6 @@
 #include "engine/devices/line.hpp"
 #include "engine/devices/shunt.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 
@@ -147,12 +146,12 @@ void bind_fluid_path() {
 
 }  // namespace
 
-void bind_shunts() {
+void bind_shunts(py::module_&) {
   bind_shunt();
   bind_controllable_shunt();
 }
 
-void bind_fluid_devices() {
+void bind_fluid_devices(py::module_&) {
   bind_fluid_node();
   bind_fluid_injection_template();
   bind_fluid_unit<FluidTurbine>("plant");

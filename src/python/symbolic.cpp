@@ -1,6 +1,5 @@
 #include "engine/symbolic/expression.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 
 namespace zelk {
 

@@ -2,7 +2,6 @@
 
 #include "engine/devices/catalogue.hpp"
 #include "python/bind.hpp"
-#include "python/bindings.hpp"
 #include "python/branch_members.hpp"
 
 namespace zelk {
@@ -206,7 +205,7 @@ void bind_transformer_nw() {
 
 }  // namespace
 
-void bind_transformers() {
+void bind_transformers(py::module_&) {
   bind_transformer_2w();
   bind_winding();
   bind_transformer_3w();
