@@ -14,13 +14,19 @@ class InOrder {
   /// One thread at a time calls `take`.
   explicit InOrder(std::function<void(T)> take) : take_(std::move(take)) {}
 
-  /// Every number comes once.
+  /// A number comes once, if at all.
   void add(std::size_t i, T value) {
     const std::lock_guard lock(mutex_);
     early_.emplace(i, std::move(value));
     for (; !early_.empty() && early_.begin()->first == next_; ++next_) {
       take_(std::move(early_.extract(early_.begin()).mapped()));
     }
+  }
+
+  /// Hands on what comes after numbers that never came.
+  void finish() {
+    for (auto& [_, value] : early_) take_(std::move(value));
+    early_.clear();
   }
 
  private:

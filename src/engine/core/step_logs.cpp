@@ -25,6 +25,7 @@ void StepLogs::append(std::vector<LogEntry> entries) {
 }
 
 Logger StepLogs::finish() {
+  steps_.finish();
   for (const auto& [key, message] : messages_) {
     const auto& [severity, text] = key;
     if (message.omitted == 0) continue;

@@ -22,7 +22,7 @@ class StepLogs {
   explicit StepLogs(Logger before)
       : log_(std::move(before)), steps_([this](std::vector<LogEntry> entries) { append(std::move(entries)); }) {}
 
-  /// Takes what step number `i` of 0, 1, 2 ... says. Every step is handed in once, by any thread.
+  /// Takes what step number `i` of 0, 1, 2 ... says. A step is handed in once, by any thread.
   void add(std::size_t i, Logger step) { steps_.add(i, std::move(step.entries)); }
 
   /// The log, after the last step.
