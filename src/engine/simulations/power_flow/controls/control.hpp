@@ -51,7 +51,8 @@ class Control {
   virtual bool agrees(const IslandProblem&, const SolvedState&, Logger&) const { return true; }
 
   /// Tells what the outputs of the devices depend on, or are in this last state.
-  virtual void leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults&) const {}
+  virtual void leave(const IslandProblem& problem, const SolvedState& state,
+                     NumericPowerFlowResults& results) const = 0;
 };
 
 }  // namespace zelk

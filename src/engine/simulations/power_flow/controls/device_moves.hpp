@@ -25,6 +25,9 @@ class DeviceMoves final : public Control {
   /// Names the devices that have not reached their set points, and overloaded converters.
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
 
+  /// The outputs are variables of the formulation.
+  void leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults&) const override {}
+
  private:
   struct Move {
     std::size_t device;
