@@ -48,4 +48,15 @@ class MultiCircuit : public Assets {
   std::shared_ptr<DcLine> create_dc_line();
 };
 
+/// Calls f(device, position) for each device of a family. Who wants one kind alone asks for its class: positions within
+/// a list are those within the family only as long as no other list comes before it.
+template <typename... Lists, typename F>
+void for_each_device(const std::tuple<const Lists&...>& family, F&& f) {
+  std::size_t position = 0;
+  const auto visit = [&](const auto& devices) {
+    for (const auto& device : devices) f(*device, position++);
+  };
+  std::apply([&](const auto&... lists) { (visit(lists), ...); }, family);
+}
+
 }  // namespace zelk

@@ -912,6 +912,11 @@ TEST_CASE("The log names the loads that are shed in one line for all steps") {
   CHECK(warnings(optimal_power_flow(grid)) ==
         message +
             "town (30 MW at 1000 per MWh), mill (8 MW at 0 per MWh), farm (8 MW at 0 per MWh) and 1 more|28 MWh\n");
+
+  // A neighbour that draws is a load, too.
+  grid = one_bus({0.0});
+  add(grid, grid.external_grids, ExternalGridArgs{.bus = grid.buses[0], .name = "neighbour", .P = -20.0});
+  CHECK(warnings(optimal_power_flow(grid)) == message + "neighbour (20 MW at 1200 per MWh)|20 MWh\n");
 }
 
 TEST_CASE("The log tells once that quadratic costs are left out, where there are some") {

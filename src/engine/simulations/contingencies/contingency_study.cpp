@@ -45,14 +45,10 @@ ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAn
     const auto entry = bus ? buses.find(bus->idtag) : buses.end();
     return entry == buses.end() ? 0 : entry->second;
   };
-  std::size_t k = 0;
-  const auto add_ends = [&](const auto& branches) {
-    for (const auto& branch : branches) {
-      F[k] = position(branch->bus_from);
-      T[k++] = position(branch->bus_to);
-    }
-  };
-  std::apply([&](const auto&... lists) { (add_ends(lists), ...); }, grid.branch_lists());
+  for_each_device(grid.branch_lists(), [&](const auto& branch, std::size_t k) {
+    F[k] = position(branch.bus_from);
+    T[k] = position(branch.bus_to);
+  });
 }
 
 OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size_t t) const {

@@ -193,8 +193,9 @@ CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler
   require_limits(nc, {DeviceKindCode::Branch, DeviceKindCode::Generator});
   if (const auto& factor = study.options.line_contingency_factor) {
     PassiveBranchData& branches = nc.passive_branch_data;
-    const std::size_t n_lines = study.grid.lines.size();  // they stand first among the branches
-    branches.contingency_rates.head(n_lines) = *factor * branches.rates.head(n_lines);
+    for_each_device(study.grid.branch_lists(), [&]<typename Branch>(const Branch&, std::size_t k) {
+      if (std::is_same_v<Branch, Line>) branches.contingency_rates[k] = *factor * branches.rates[k];
+    });
   }
   const Fleet fleet(nc.generator_data, study.roles, study.options, shift);
   results.time_index = t;

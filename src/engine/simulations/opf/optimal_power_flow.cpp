@@ -52,27 +52,36 @@ void find_starts(auto steps, OptimalPowerFlowResults& results) {
   }
 }
 
+// Whether a device of the loads' family gives power where it is in service, rather than take it.
+bool feeds_in(const Load& load, std::uint64_t t) { return load.P.get(t) < 0.0; }
+bool feeds_in(const StaticGenerator& generator, std::uint64_t t) { return generator.P.get(t) > 0.0; }
+bool feeds_in(const ExternalGrid& grid, std::uint64_t t) { return grid.P.get(t) > 0.0; }
+bool feeds_in(const CurrentInjection& injection, std::uint64_t t) { return injection.Ir.get(t) > 0.0; }
+
 /// One line for the whole study: the loads that miss the most energy, and what all of them miss.
 void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
   constexpr double noise = 1e-3;  // MWh
   constexpr std::size_t most_names = 3;
-  arma::vec energy(results.load_shedding.n_rows, arma::fill::zeros);
-  for (const std::uint64_t t : steps) energy += results.load_shedding.col(t) * step_hours(results.time_array, t);
+  const arma::mat& shed = results.load_shedding;
+  arma::vec energy(shed.n_rows, arma::fill::zeros);
+  for (const std::uint64_t t : steps) energy += shed.col(t) * step_hours(results.time_array, t);
+  std::vector<std::pair<double, std::string>> loads;  // MWh, and what there is to say
+  for_each_device(grid.load_like_lists(), [&](const auto& load, std::size_t i) {
+    if (energy[i] <= noise) return;
+    const std::uint64_t t = std::ranges::max(steps, {}, [&](std::uint64_t t) { return shed(i, t); });
+    if (feeds_in(load, t)) return;
+    loads.emplace_back(energy[i], zelk::format("{} ({:.6g} MW at {:.6g} per MWh)", load.name, shed(i, t),
+                                               results.load_shedding_cost(i, t) / shed(i, t)));
+  });
+  if (loads.empty()) return;
+  std::ranges::stable_sort(loads, std::greater(), [](const auto& load) { return load.first; });
   double sum = 0.0;
-  std::size_t count = 0;
   std::string names;
-  for (const arma::uword i : arma::uvec(arma::sort_index(energy.head(grid.loads.size()), "descend"))) {
-    if (energy[i] <= noise) break;
-    const std::uint64_t t = std::ranges::max(steps, {}, [&](std::uint64_t t) { return results.load_shedding(i, t); });
-    if (grid.loads[i]->P.get(t) < 0.0) continue;  // it feeds in
-    sum += energy[i];
-    if (++count > most_names) continue;
-    const double power = results.load_shedding(i, t);
-    names += zelk::format("{}{} ({:.6g} MW at {:.6g} per MWh)", count > 1 ? ", " : "", grid.loads[i]->name, power,
-                          results.load_shedding_cost(i, t) / power);
+  for (std::size_t k = 0; k < loads.size(); ++k) {
+    sum += loads[k].first;
+    if (k < most_names) names += (k > 0 ? ", " : "") + loads[k].second;
   }
-  if (count == 0) return;
-  if (count > most_names) names += zelk::format(" and {} more", count - most_names);
+  if (loads.size() > most_names) names += zelk::format(" and {} more", loads.size() - most_names);
   log.add_warning("Loads are shed: power costs more than their Cost, or can't reach them", names,
                   zelk::format("{:.6g} MWh", sum));
 }
@@ -95,10 +104,7 @@ void report_overloads(const LinearOpfStudy& study, const OptimalPowerFlowResults
   if (found.empty()) return;
   const std::vector<std::string> contingencies = study.contingencies.names();
   std::vector<std::string> names;
-  const auto add_names = [&](const auto& branches) {
-    for (const auto& branch : branches) names.push_back(branch->name);
-  };
-  std::apply([&](const auto&... branches) { (add_names(branches), ...); }, study.grid.branch_lists());
+  for_each_device(study.grid.branch_lists(), [&](const auto& branch, std::size_t) { names.push_back(branch.name); });
   for (const auto& [_, overloads] : found) {
     const auto& [contingency, branch, t, power] = std::ranges::max(overloads, {}, &Overload::power);
     const bool is_intact = contingency == intact;
