@@ -91,9 +91,9 @@ TEST_CASE("Linear flows are those of the DC power flow") {
   CHECK(same(lin.ptdf_rows({0}), lin.PTDF().row(0).t()));
   const arma::vec P_hvdc{20.0};
   const arma::cx_vec S = nc.get_power_injections();
-  CHECK(arma::approx_equal(lin.get_flows(S, P_hvdc), dc_flows(nc), "absdiff", 1e-9));
-  const arma::mat two_steps = lin.get_flows2d(arma::join_rows(S, 2.0 * S).st(), arma::repmat(P_hvdc, 2, 1));
-  CHECK(same(two_steps.row(0).t(), lin.get_flows(S, P_hvdc)));
+  CHECK(arma::approx_equal(lin.get_flows(S, P_hvdc, {}), dc_flows(nc), "absdiff", 1e-9));
+  const arma::mat two_steps = lin.get_flows2d(arma::join_rows(S, 2.0 * S).st(), arma::repmat(P_hvdc, 2, 1), {});
+  CHECK(same(two_steps.row(0).t(), lin.get_flows(S, P_hvdc, {})));
   CHECK(same(lin.HvdcDF(), lin.PTDF().col(2) - lin.PTDF().col(1)));
   CHECK(same(lin.HvdcODF(), -lin.HvdcDF()));
 }

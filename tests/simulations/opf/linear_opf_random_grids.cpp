@@ -175,7 +175,7 @@ double least_cost(const MultiCircuit& grid) {
     LpExp balance;
     for (const LpExp& p : P) balance += p;
     model.add_cst(balance == 0.0);
-    const arma::vec forced = network.get_flows(arma::cx_vec(P.size(), arma::fill::zeros));  // by phase shifts
+    const arma::vec forced = network.get_flows(arma::cx_vec(P.size(), arma::fill::zeros), {}, {});  // by phase shifts
     const PassiveBranchData& branches = nc.passive_branch_data;
     for (std::size_t k = 0; k < branches.nelm; ++k) {
       if (!branches.active[k] || branches.rates[k] >= unlimited_rate) continue;

@@ -58,11 +58,13 @@ class LinearAnalysis {
   const arma::vec& phase_shift_flows() const { return phase_shift_flows_; }
   const arma::vec& phase_shift_injections() const { return phase_shift_injections_; }
 
-  arma::vec get_flows(const arma::cx_vec& Sbus, const std::optional<arma::vec>& P_hvdc = {},
-                      const std::optional<arma::vec>& P_vsc = {}) const;
+  /// The flows that these powers make, beside those that links carry. A time step has the flows of its linear power
+  /// flow, which knows what its links carry, and whether there is a solution.
+  arma::vec get_flows(const arma::cx_vec& Sbus, const std::optional<arma::vec>& P_hvdc,
+                      const std::optional<arma::vec>& P_vsc) const;
   /// The same for each row.
-  arma::mat get_flows2d(const arma::cx_mat& Sbus, const std::optional<arma::mat>& P_hvdc = {},
-                        const std::optional<arma::mat>& P_vsc = {}) const;
+  arma::mat get_flows2d(const arma::cx_mat& Sbus, const std::optional<arma::mat>& P_hvdc,
+                        const std::optional<arma::mat>& P_vsc) const;
 
   /// For each branch the largest change of the power at a single bus that fills it up to its rate.
   arma::vec get_transfer_limits(const arma::vec& flows, const arma::vec& rates) const;

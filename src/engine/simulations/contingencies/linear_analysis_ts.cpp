@@ -14,10 +14,8 @@ namespace {
 
 std::vector<bool> branches_in_service(const MultiCircuit& grid, std::size_t t) {
   std::vector<bool> active;
-  const auto add = [&](const auto& branches) {
-    for (const auto& branch : branches) active.push_back(branch->active.get(t));
-  };
-  std::apply([&](const auto&... lists) { (add(lists), ...); }, grid.branch_lists());
+  for_each_device(grid.branch_lists(),
+                  [&](const auto& branch, std::size_t) { active.push_back(branch.active.get(t)); });
   return active;
 }
 
@@ -92,7 +90,7 @@ const std::shared_ptr<LinearMultiContingencies>& LinearAnalysisTs::get_multiple_
 }
 
 arma::vec LinearAnalysisTs::get_flows_at(std::uint64_t t_idx, const arma::cx_vec& P) const {
-  return group_at(t_idx).analysis->get_flows(P);
+  return group_at(t_idx).analysis->get_flows(P, {}, {});
 }
 
 arma::vec LinearAnalysisTs::get_branch_flow_ts(std::size_t branch_idx, std::size_t bus_idx, const arma::vec& P) const {
@@ -106,7 +104,7 @@ arma::vec LinearAnalysisTs::get_branch_flow_ts(std::size_t branch_idx, std::size
 arma::mat LinearAnalysisTs::get_flows_ts(const arma::cx_mat& P) const {
   check_shape(P, nt(), nbus, "flows");
   return fill_groups(groups, nt(), nbr, [&](const Group& group, const arma::uvec& rows) {
-    return group.analysis->get_flows2d(P.rows(rows));
+    return group.analysis->get_flows2d(P.rows(rows), {}, {});
   });
 }
 
