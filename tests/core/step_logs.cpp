@@ -39,6 +39,16 @@ TEST_CASE("steps speak in their order, whichever thread is first, and after the 
   }
 }
 
+TEST_CASE("a step that hands in no log hides no later ones") {
+  StepLogs logs({});
+  for (const std::size_t step : {3, 1}) {
+    Logger log;
+    log.add_warning("odd", std::to_string(step));
+    logs.add(step, std::move(log));
+  }
+  CHECK(texts(logs.finish()) == std::vector<std::string>{"odd/1/", "odd/3/"});
+}
+
 TEST_CASE("what steps repeat is said once, and what they vary a hundred times") {
   StepLogs logs({});
   for (std::size_t step = 0; step < 1000; ++step) {
