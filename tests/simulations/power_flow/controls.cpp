@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include <limits>
+#include <set>
 #include <string>
 
 #include "engine/compiler/compile.hpp"
@@ -50,7 +51,38 @@ NumericPowerFlowResults run(const MultiCircuit& grid, const PowerFlowOptions& op
   return multi_island_pf_nc(compile(grid, logger), options);
 }
 
+/// Names each mode in which a device leaves the voltage of its bus where another one has left it.
+template <typename Mode, typename AddDevice>
+std::string modes_alike(AddDevice&& add_device) {
+  std::string alike;
+  std::set<long> voltages;
+  for (const EnumMember& member : enum_members<Mode>()) {
+    MultiCircuit grid = chain(2);
+    add_load(grid, {.bus = grid.buses[1], .Q = 60.0});
+    add_device(grid, grid.buses[1], Mode(member.value));
+    const double Vm = std::abs(run(grid).V[1]);
+    if (!voltages.insert(std::lround(1e5 * Vm)).second) alike += member.name;
+  }
+  return alike;
+}
+
 }  // namespace
+
+TEST_CASE("each control mode does something of its own, as one that nobody handles does not") {
+  CHECK(modes_alike<GeneratorControlMode>([](MultiCircuit& grid, const std::shared_ptr<Bus>& bus, auto mode) {
+          add_generator(grid, {.bus = bus, .Qmin = -100.0, .Qmax = 100.0, .control_mode = mode});
+        }) == "");
+  CHECK(modes_alike<ShuntControlMode>([](MultiCircuit& grid, const std::shared_ptr<Bus>& bus, auto mode) {
+          add(grid, grid.controllable_shunts,
+              ControllableShuntArgs{.bus = bus,
+                                    .number_of_steps = 4,
+                                    .b_per_step = 15.0,
+                                    .B = 15.0,
+                                    .vmin = 0.97,
+                                    .control_mode = mode,
+                                    .bmax = 100.0});
+        }) == "");
+}
 
 TEST_CASE("a machine holds its voltage as long as its reactive power suffices, worked out by hand") {
   // Bus 1 draws P + jQ = 0.6 + j0.6 - jq: sin δ = P X / V, Q = (V cos δ - V²) / X. At V = 1 that is q = 0.61802,
