@@ -4,11 +4,13 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 #include "engine/simulations/curtailment/curtailment.hpp"
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
+#include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -78,12 +80,17 @@ MultiCircuit busy_island() {
   add_generator(grid, {.bus = coast, .name = "gas", .Pmin = 20.0, .Pmax = 200.0, .Cost = 50.0});
   add(grid, grid.batteries, BatteryArgs{.bus = town, .P = 5.0, .Enom = 50.0, .Pmin = -10.0, .Pmax = 10.0});
 
-  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = coast, .bus_to = town, .rate = 10.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = coast, .bus_to = town, .rate = 10.0, .pset = 5.0, .r = 0.1});
   const auto sender = add_bus(grid, {.name = "DC coast", .is_dc = true});
   const auto receiver = add_bus(grid, {.name = "DC town", .is_dc = true});
   add(grid, grid.dc_lines, DcLineArgs{.bus_from = sender, .bus_to = receiver, .r = 0.01, .rate = 100.0});
   add(grid, grid.vscs, VscArgs{.bus_from = sender, .bus_to = coast, .rate = 10.0});
-  add(grid, grid.vscs, VscArgs{.bus_from = receiver, .bus_to = town, .rate = 10.0});
+  add(grid, grid.vscs,
+      VscArgs{.bus_from = receiver,
+              .bus_to = town,
+              .rate = 10.0,
+              .control2 = ConverterControlType::P_ac,
+              .control2_val = -5.0});
 
   // Nobody is connected to a village, nor to a windmill that stands still in the second hour.
   add_load(grid, {.bus = add_bus(grid, {.name = "village"}), .P = 1.0});
@@ -106,6 +113,29 @@ MultiCircuit busy_island() {
   add(grid.fluid_paths, FluidPathArgs{.source = well, .target = sea, .min_flow = 1.0, .max_flow = 100.0});
   add(grid, grid.fluid_turbines, plant(reservoir, 0.0, 10.0));
   add(grid, grid.fluid_p2xs, plant(well, -10.0, 0.0));
+
+  // Idle devices, so that a series of the wrong family is too long or too short.
+  std::size_t count = grid.buses.size();
+  const auto fill_up = [&](auto& list, const auto& args) {
+    for (++count; list.size() < count;) add(grid, list, args);
+  };
+  fill_up(grid.hvdc_lines, HvdcLineArgs{});
+  fill_up(grid.vscs, VscArgs{});
+  fill_up(grid.loads, LoadArgs{});
+  fill_up(grid.generators, GeneratorArgs{});
+  fill_up(grid.batteries, BatteryArgs{});
+  fill_up(grid.fluid_nodes, FluidNodeArgs{});
+  fill_up(grid.fluid_paths, FluidPathArgs{});
+  fill_up(grid.fuels, "fuel");
+  fill_up(grid.emission_gases, "gas");
+  fill_up(grid.technologies, "technology");
+  fill_up(grid.shunts, ShuntArgs{});
+  fill_up(grid.fluid_pumps, FluidInjectionArgs{});
+  std::set<std::size_t> counts;
+  for (const DeviceFamily& family : device_families(grid)) {
+    CAPTURE(family.name);
+    CHECK(counts.insert(family.idtags.size()).second);
+  }
   return grid;
 }
 
@@ -117,6 +147,12 @@ TEST_CASE("Outages fill every series and every column of their report") {
   const ContingencyAnalysisResults results = run_contingencies(valley(), options);
   CHECK(find_empty(results) == "");
   CHECK(find_empty(results.report) == "");
+}
+
+TEST_CASE("Power flows fill every series, but for negative poles that there are not") {
+  const PowerFlowResults results = multi_island_pf(busy_island(), {});
+  CHECK(results.converged());
+  CHECK(find_empty(results) == "Pfn_vsc");
 }
 
 TEST_CASE("Curtailment fills every series") {

@@ -1,6 +1,7 @@
 #include "engine/simulations/opf/linear/read_values.hpp"
 
 #include <cmath>
+#include <stdexcept>
 
 namespace zelk {
 
@@ -9,6 +10,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
                             std::size_t t) {
   const auto at = [&](const LpAtoms& atoms, std::size_t i) { return atoms[i].eval(solution); };
   const auto read = [&](arma::mat& to, const LpAtoms& atoms, double unit) {
+    if (atoms.size() != to.n_rows) throw std::logic_error("A series of the dispatch names the wrong family of devices");
     for (std::size_t i = 0; i < atoms.size(); ++i) to(i, t) = unit * at(atoms, i);
   };
   const auto read_states = [&](arma::umat& to, const LpAtoms& atoms) {
