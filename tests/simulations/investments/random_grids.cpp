@@ -192,16 +192,11 @@ arma::rowvec score(const MultiCircuit& grid, const MultiCircuit& given, const Po
     const bool is_cut_off = arma::any(dark_loads(grid, results, t) > dark_loads(given, before, t));
     if (results.converged_values[t] == 0 || is_cut_off) return arma::rowvec(6).fill(1e12);
     f[0] += arma::accu(arma::real(results.losses.col(t))) + arma::accu(results.losses_hvdc.col(t));
-    std::size_t k = 0;
-    const auto add_overloads = [&](const auto& list) {
-      for (const auto& branch : list) {
-        const double most = std::max(std::abs(results.Sf(k, t)), std::abs(results.St(k, t)));
-        const double loading = most / branch->rate().get(t);
-        ++k;
-        f[1] += std::max(loading - 1.0, 0.0) * branch->cost.get(t);
-      }
-    };
-    std::apply([&](const auto&... lists) { (add_overloads(lists), ...); }, grid.branch_lists());
+    for_each_device(grid.branch_lists(), [&](const auto& branch, std::size_t k) {
+      const double most = std::max(std::abs(results.Sf(k, t)), std::abs(results.St(k, t)));
+      const double loading = most / branch.rate().get(t);
+      f[1] += std::max(loading - 1.0, 0.0) * branch.cost.get(t);
+    });
     for (std::size_t i = 0; i < grid.buses.size(); ++i) {
       const Bus& bus = *grid.buses[i];
       if (!bus.active.get(t)) continue;

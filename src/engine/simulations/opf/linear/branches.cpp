@@ -24,11 +24,9 @@ namespace {
 
 std::string name_of_branch(const MultiCircuit& grid, std::size_t i) {
   std::string name;
-  const auto look_in = [&](const auto& list) {
-    if (i < list.size()) name = list[i]->name;
-    i -= list.size();  // beyond the end of all later lists once it is found
-  };
-  std::apply([&](const auto&... lists) { (look_in(lists), ...); }, grid.branch_lists());
+  for_each_device(grid.branch_lists(), [&](const auto& branch, std::size_t k) {
+    if (k == i) name = branch.name;
+  });
   return name;
 }
 
