@@ -97,7 +97,7 @@ TEST_CASE("the three-phase Jacobian is the derivative of the residual") {
 
   const PhaseCircuit circuit = build_phase_circuit(nc, arma::uvec{0});
   CHECK(circuit.free.n_elem == 10 + 3);  // nine phases, a neutral, a star point for each star of constant currents
-  PfBasicFormulation3Ph formulation(circuit);
+  PfBasicFormulation3Ph formulation(circuit, circuit.turns);
   check_jacobian_away_from_start(formulation, 0.05);
 }
 
@@ -289,6 +289,24 @@ TEST_CASE("a three-phase power flow calls no grid solved that it does not know a
   CHECK(is_near(at(results.V, 0, 3), std::polar(1.0, 2.0 * std::numbers::pi / 3.0)));
   lone.buses[0]->is_slack.fill(false);
   CHECK_FALSE(power_flow_3ph(lone, exact()).converged);
+}
+
+TEST_CASE("phases come to the voltages that a grid runs at, where others balance its powers too") {
+  // (V²/2 + 1/4)² + 1/4 = V²      has the solutions V² = 1/2 and 5/2
+  MultiCircuit grid = empty_grid();
+  const auto slack = add_bus(grid, {.name = "B1", .is_slack = true});
+  const auto bus = add_bus(grid, {.name = "B2"});
+  add_line(grid, {.bus_from = slack, .bus_to = bus, .x = 0.5});
+  add_load(grid, {.bus = bus, .P = 100.0, .Q = 50.0});
+  add_shunt(grid, {.bus = bus, .B = 100.0});
+  for (const SolverType solver : {SolverType::NR, SolverType::LM, SolverType::PowellDogLeg}) {
+    CAPTURE(solver_type_to_text(solver));
+    PowerFlowOptions options = exact();
+    options.solver_type = solver;
+    const NumericPowerFlowResults results = power_flow_3ph(grid, options);
+    REQUIRE(results.converged);
+    for (int k = 1; k < 4; ++k) CHECK(std::norm(at(results.V, 1, k)) == Approx(0.5));
+  }
 }
 
 namespace {

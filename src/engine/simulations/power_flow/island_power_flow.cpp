@@ -1,14 +1,13 @@
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include "engine/core/format.hpp"
-#include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
+#include "engine/simulations/power_flow/odd_place.hpp"
 #include "engine/simulations/power_flow/single_method.hpp"
 
 namespace zelk {
@@ -75,42 +74,13 @@ bool rest(std::vector<DeviceControl>& controls) {
 
 // What a result is worth ---------------------------------------------------------------------------------------------
 
-/// Why no grid runs at a state that balances: beyond such a voltage or angle more of it means less power, or a
-/// flashover.
-struct OddPlace {
-  const char* what;
-  std::string device;
-  double value;
-};
-
-std::optional<OddPlace> find_odd_place(const NumericPowerFlowResults& results, const NumericalCircuit& circuit) {
-  constexpr double highest_ordinary_voltage = 1.5;
-  const auto [lowest, highest] = std::ranges::minmax_element(results.V, {}, [](const auto& v) { return std::norm(v); });
-  const auto odd_bus = [&](const char* what, const std::complex<double>* V) {
-    return OddPlace{what, circuit.bus_data.names[V - results.V.begin()], std::abs(*V)};
-  };
-  if (std::abs(*lowest) < lowest_ordinary_voltage) return odd_bus("has a bus below half its nominal voltage", lowest);
-  if (std::abs(*highest) > highest_ordinary_voltage) {
-    return odd_bus("has a bus above one and a half times its nominal voltage", highest);
-  }
-  const PassiveBranchData& branches = circuit.passive_branch_data;
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    std::complex<double> ratio = results.V[branches.F[k]] * std::conj(results.V[branches.T[k]]);
-    if (results.tap_angle[k] != 0.0) ratio *= std::polar(1.0, -results.tap_angle[k]);
-    if (ratio.real() < 0.0) {
-      return OddPlace{"has more than 90 degrees between the ends of a branch", branches.names[k],
-                      std::arg(ratio) / degree};
-    }
-  }
-  return std::nullopt;
-}
-
 /// The better ones last.
 enum class Quality { Unsolved, Odd, Ordinary };
 
 Quality quality_of(const NumericPowerFlowResults& results, const NumericalCircuit& circuit) {
   if (!results.converged) return Quality::Unsolved;
-  return is_linear(results.method) || !find_odd_place(results, circuit) ? Quality::Ordinary : Quality::Odd;
+  if (is_linear(results.method)) return Quality::Ordinary;
+  return find_odd_place(results.V, results.tap_angle, circuit, "bus") ? Quality::Odd : Quality::Ordinary;
 }
 
 /// The search for the best result, with what has been tried.
@@ -137,9 +107,8 @@ class Search {
     }
     logger_.merge(best_.converged ? best_.logger : troubles_);
     if (quality_ == Quality::Odd) {
-      const OddPlace odd = *find_odd_place(best_, problem_.circuit);
-      logger_.add_warning(std::string("The only solution found ") + odd.what, odd.device,
-                          zelk::format("{:.3f}", odd.value));
+      const OddPlace odd = *find_odd_place(best_.V, best_.tap_angle, problem_.circuit, "bus");
+      logger_.add_warning("The only solution found " + odd.what, odd.device, zelk::format("{:.3f}", odd.value));
     }
     if (!best_.converged) log_unsolved();
     best_.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();

@@ -1,17 +1,18 @@
 #include "engine/simulations/power_flow/power_flow_3ph.hpp"
 
 #include <algorithm>
-#include <cmath>
 
 #include "engine/compiler/compile.hpp"
 #include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
-#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
-#include "engine/simulations/power_flow/phase_load_growth.hpp"
+#include "engine/simulations/power_flow/odd_place.hpp"
+#include "engine/simulations/power_flow/phase_collapse.hpp"
 #include "engine/simulations/power_flow/results_completion.hpp"
+#include "utils/sparse_lu.hpp"
 
 namespace zelk {
 
@@ -89,20 +90,13 @@ void finish_results(NumericPowerFlowResults& results, const NumericalCircuit& is
   finish_branch_results(results, F, T, ratings);
 }
 
-/// The phase with the lowest voltage.
-arma::uword lowest_phase(const PhaseCircuit& circuit, const arma::cx_vec& V) {
-  return *std::ranges::min_element(
-      circuit.free, {}, [&](arma::uword node) { return circuit.is_phase(node) ? std::abs(V[node]) : HUGE_VAL; });
-}
-
-/// The equations have solutions at voltages that no grid runs at.
-void warn_of_collapse(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V,
-                      Logger& logger) {
-  if (circuit.free.is_empty()) return;
-  const arma::uword lowest = lowest_phase(circuit, V);
-  if (std::abs(V[lowest]) >= lowest_ordinary_voltage) return;
-  logger.add_warning("The solution found has a phase below half its nominal voltage",
-                     island.bus_data.names[lowest / conductors], zelk::format("{:.3f}", std::abs(V[lowest])));
+/// Each phase as the ordinary power flow would see it.
+std::optional<OddPlace> find_odd_phase(const NumericalCircuit& island, const PhaseCircuit& circuit,
+                                       const arma::cx_vec& V) {
+  const arma::uword n = circuit.n_bus_nodes;
+  const arma::cx_vec unturned = V.head(n) % arma::conj(circuit.turns.head(n));
+  const arma::cx_mat by_bus = arma::reshape(unturned, conductors, n / conductors).st();
+  return find_odd_place(by_bus.tail_cols(3), island.active_branch_data.tap_angle, island, "phase");
 }
 
 /// The conductor of a bus at which the mismatch is largest.
@@ -111,31 +105,68 @@ arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
   return node < circuit.n_bus_nodes ? node : std::ranges::find(circuit.loads, node, &PhaseLoad::to)->from;
 }
 
-/// Newton's where the method that is asked for solves no formulation.
-const Method& chosen_method(SolverType type) {
-  return method_of(type).solve ? method_of(type) : method_of(SolverType::NR);
+/// The ordinary power flow of the sum of the phases. Where they are balanced, it has the solution already.
+NumericPowerFlowResults solve_balanced(const NumericalCircuit& island, const PhaseCircuit& circuit,
+                                       std::vector<BusMode> types, const PowerFlowOptions& options) {
+  std::ranges::replace_if(types, [](BusMode type) { return type != BusMode::Slack; }, BusMode::PQ);
+  const arma::vec none(types.size(), arma::fill::zeros);
+  IslandProblem problem{.circuit = island,
+                        .admittances = island.share_admittance_matrices(),
+                        .indices = SimulationIndices(std::move(types)),
+                        .S = arma::cx_vec(none.n_elem, arma::fill::zeros),
+                        .I = arma::cx_vec(none.n_elem, arma::fill::zeros),
+                        .Y = island.get_admittance_injections_pu()};
+  for (const PhaseLoad& load : circuit.loads) {
+    problem.S[load.from / conductors] -= load.S / 3.0;
+    problem.I[load.from / conductors] -= load.I * std::abs(load.voltage_across(circuit.turns)) / 3.0;
+  }
+  Logger silent;
+  return island_power_flow(problem, {none, none, none}, options, island.bus_data.Vbus, silent);
 }
 
-/// Solves from the start voltages or, where that leads nowhere, from those that the loads come to as they grow.
-SolverOutcome solve_circuit(const NumericalCircuit& island, const PhaseCircuit& circuit, const Method& method,
-                            const SolverSettings& settings, PfBasicFormulation3Ph& formulation, Logger& logger) {
-  Logger log;  // of the solver, whose trouble does not count once it is over
-  SolverOutcome outcome = method.solve(formulation, settings, log);
-  if (outcome.converged) return outcome;
-  const LoadGrowth growth = grow_loads(circuit, settings);
-  if (growth.part == 1.0) {
-    formulation.restart(growth.V);
-    const std::int64_t iterations = outcome.iterations + growth.iterations;
-    outcome = method.solve(formulation, settings, log);
-    outcome.iterations += iterations;
-    if (outcome.converged) return outcome;
-  } else if (growth.part > 0.0) {
-    log.add_error("Not solved: the voltages collapse at this share of the loads",
-                  island.bus_data.names[lowest_phase(circuit, growth.V) / conductors],
-                  zelk::format("{:.3f}", growth.part), "1", "Bus");
+arma::cx_vec in_each_phase(const PhaseCircuit& circuit, const arma::cx_vec& V) {
+  arma::cx_vec phases = circuit.turns;
+  phases.head(circuit.n_bus_nodes) %= arma::repelem(V, conductors, 1);
+  return phases;
+}
+
+void log_unsolved(const NumericalCircuit& island, const PhaseCircuit& circuit, const arma::cx_vec& V0,
+                  const NumericPowerFlowResults& results, double tolerance, Logger& logger) {
+  if (const auto collapse = find_collapse(circuit, V0)) {
+    logger.add_error("Not solved: the voltages collapse at this share of the loads",
+                     island.bus_data.names[collapse->bus], zelk::format("{:.3f}", collapse->share), "1", "Bus");
   }
-  logger.merge(log);
-  return outcome;
+  logger.add_error("Not solved: the largest mismatch stands at",
+                   zelk::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),
+                   zelk::format("{:.6g}", results.norm_f), zelk::format("{:.6g}", tolerance), "Bus");
+}
+
+/// Solves from the balanced solution, which is near enough for every method.
+void solve_phases(const NumericalCircuit& island, const PhaseCircuit& circuit, const std::vector<BusMode>& types,
+                  PowerFlowOptions options, NumericPowerFlowResults& results, Logger& logger) {
+  if (!method_of(options.solver_type).solve) options.solver_type = SolverType::NR;
+  const NumericPowerFlowResults balanced = solve_balanced(island, circuit, types, options);
+  const arma::cx_vec V0 = in_each_phase(circuit, balanced.V);
+  PfBasicFormulation3Ph formulation(circuit, V0);
+  const SolverSettings settings{.tolerance = options.tolerance,
+                                .max_iter = options.max_iter,
+                                .trust_radius = options.trust_radius,
+                                .verbose = options.verbose};
+  const SolverOutcome outcome = method_of(options.solver_type).solve(formulation, settings, logger);
+  finish_results(results, island, circuit, formulation.V());
+  results.method = options.solver_type;
+  results.converged = outcome.converged;
+  results.iterations = balanced.iterations + outcome.iterations;
+  results.norm_f = outcome.error;
+  if (!outcome.converged) {
+    results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
+    log_unsolved(island, circuit, V0, results, options.tolerance, logger);
+    return;
+  }
+  if (const auto odd = find_odd_phase(island, circuit, formulation.V())) {
+    logger.add_warning("The solution found " + odd->what, odd->device, zelk::format("{:.3f}", odd->value));
+  }
+  warn_of_missing_earth(island, circuit, formulation.V(), options.tolerance, logger);
 }
 
 NumericPowerFlowResults solve_island(const NumericalCircuit& island, const SimulationIndices& buses,
@@ -155,33 +186,13 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, const Simul
                      island.bus_data.names[bus], "", "", "Bus");
   }
   if (!circuit.stranded.empty()) return results;
-  PfBasicFormulation3Ph formulation(circuit);
-  SolverOutcome outcome{.converged = true};
-  results.method = SolverType::NoSolver;
-  if (!circuit.free.is_empty()) {
-    const Method& method = chosen_method(options.solver_type);
-    outcome = solve_circuit(island, circuit, method,
-                            {.tolerance = options.tolerance,
-                             .max_iter = options.max_iter,
-                             .trust_radius = options.trust_radius,
-                             .verbose = options.verbose},
-                            formulation, logger);
-    results.method = method.type;
-  }
-  finish_results(results, island, circuit, formulation.V());
-  results.converged = outcome.converged;
-  results.iterations = outcome.iterations;
-  results.norm_f = outcome.error;
-  results.toc();
-  if (outcome.converged) {
-    warn_of_collapse(island, circuit, formulation.V(), logger);
-    warn_of_missing_earth(island, circuit, formulation.V(), options.tolerance, logger);
+  if (circuit.free.is_empty()) {
+    finish_results(results, island, circuit, in_each_phase(circuit, island.bus_data.Vbus));
+    results.converged = true;
   } else {
-    results.worst_bus = find_worst_bus(circuit, formulation.compute_fx(formulation.get_x()));
-    logger.add_error("Not solved: the largest mismatch stands at",
-                     zelk::format("{}@t={}", island.bus_data.names[results.worst_bus / conductors], island.t_idx),
-                     zelk::format("{:.6g}", outcome.error), zelk::format("{:.6g}", options.tolerance), "Bus");
+    solve_phases(island, circuit, buses.types, options, results, logger);
   }
+  results.toc();
   results.reports.push_back(
       {{{results.method, results.converged, results.iterations, results.norm_f, results.elapsed}}});
   return results;
@@ -193,6 +204,8 @@ NumericPowerFlowResults multi_island_pf_nc_3ph(const NumericalCircuit& nc, const
   NumericPowerFlowResults results = empty_results_3ph(nc);
   results.tic();
   const SingleThreadedBlas blas;
+  LuMemory memory;
+  const LuMemory::Use use(memory);
   Logger logger;
   if (is_complete(nc, logger)) {
     bool is_live = false;

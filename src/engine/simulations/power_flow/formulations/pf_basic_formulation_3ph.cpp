@@ -22,19 +22,16 @@ LoadCurrent load_current(const PhaseLoad& load, Complex d) {
   const double size = std::abs(d);
   if (!(size > dead)) return {};
   const Complex direction = d / size;
-  return {.I = std::conj(load.S / d) + load.I * direction,
+  const Complex I_power = std::conj(load.S) / size;
+  return {.I = (I_power + load.I) * direction,
           .by_d = load.I / (2.0 * size),
-          .by_conj_d = -std::conj(load.S / (d * d)) - load.I * direction * direction / (2.0 * size)};
-}
-
-Complex voltage_across(const PhaseLoad& load, const arma::cx_vec& V) {
-  return load.to == no_position ? V[load.from] : V[load.from] - V[load.to];
+          .by_conj_d = -(I_power + load.I / 2.0) / size * direction * direction};
 }
 
 }  // namespace
 
-PfBasicFormulation3Ph::PfBasicFormulation3Ph(const PhaseCircuit& circuit)
-    : circuit_(circuit), V_(circuit.V0), position_(circuit.V0.n_elem, -1) {
+PfBasicFormulation3Ph::PfBasicFormulation3Ph(const PhaseCircuit& circuit, const arma::cx_vec& V0)
+    : circuit_(circuit), V_(V0), position_(V0.n_elem, -1) {
   for (std::size_t i = 0; i < circuit.free.n_elem; ++i) position_[circuit.free[i]] = static_cast<arma::sword>(i);
   J_.restart(2 * circuit.free.n_elem, 2 * circuit.free.n_elem);
 }
@@ -66,7 +63,7 @@ void PfBasicFormulation3Ph::set_x(const arma::vec& x) { V_ = voltages_at(x); }
 arma::cx_vec PfBasicFormulation3Ph::currents_at(const arma::cx_vec& V) const {
   arma::cx_vec I = compute_currents(circuit_.Y, V);
   for (const PhaseLoad& load : circuit_.loads) {
-    const Complex current = load_current(load, voltage_across(load, V)).I;
+    const Complex current = load_current(load, load.voltage_across(V)).I;
     I[load.from] += current;
     if (load.to != no_position) I[load.to] -= current;
   }
@@ -128,7 +125,7 @@ const arma::sp_mat& PfBasicFormulation3Ph::compute_J() {
     }
   }
   for (const PhaseLoad& load : circuit_.loads) {
-    const LoadCurrent current = load_current(load, voltage_across(load, V_));
+    const LoadCurrent current = load_current(load, load.voltage_across(V_));
     add_derivative(load.from, load.from, current.by_d, current.by_conj_d);
     if (load.to == no_position) continue;
     add_derivative(load.from, load.to, -current.by_d, -current.by_conj_d);

@@ -20,7 +20,7 @@ namespace zelk {
 class PfBasicFormulation3Ph : public PfFormulationTemplate {
  public:
   /// The circuit must outlive the formulation.
-  explicit PfBasicFormulation3Ph(const PhaseCircuit& circuit);
+  PfBasicFormulation3Ph(const PhaseCircuit& circuit, const arma::cx_vec& V0);
 
   const arma::cx_vec& V() const { return V_; }
   void restart(const arma::cx_vec& V) { V_ = V; }

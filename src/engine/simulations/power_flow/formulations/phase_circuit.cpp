@@ -62,6 +62,7 @@ class Builder {
  public:
   Builder(const NumericalCircuit& island, const arma::uvec& slack_buses)
       : island_(island),
+        balanced_(island.get_admittance_matrices()),
         base_(island.Sbase / 3.0),
         is_slack_(island.bus_data.nbus),
         is_earthed_(island.bus_data.nbus),
@@ -80,7 +81,7 @@ class Builder {
     const arma::uword n = circuit_.n_bus_nodes + n_star_points_;
     circuit_.Y = arma::sp_cx_mat(true, arma::umat(places_.data(), 2, values_.size()), arma::cx_vec(values_), n, n);
     choose_free_nodes();
-    set_start_voltages();
+    find_turns();
     return std::move(circuit_);
   }
 
@@ -97,11 +98,10 @@ class Builder {
 
   void add_branches() {
     const PassiveBranchData& data = island_.passive_branch_data;
-    const AdmittanceMatrices balanced = island_.get_admittance_matrices();
     const Flags conducting = island_.get_conducting_branches();
     const auto in_each_phase = [](Complex y) { return PhaseMatrix(arma::diagmat(PhaseVector{0.0, y, y, y})); };
     for (std::size_t k = 0; k < data.nelm; ++k) {
-      PhaseTwoPort branch{.F = balanced.F[k], .T = balanced.T[k], .ff = {}, .ft = {}, .tf = {}, .tt = {}};
+      PhaseTwoPort branch{.F = balanced_.F[k], .T = balanced_.T[k], .ff = {}, .ft = {}, .tf = {}, .tt = {}};
       if (!conducting[k]) {
         for (PhaseMatrix* block : {&branch.ff, &branch.ft, &branch.tf, &branch.tt}) block->zeros();
       } else if (data.phA[k] || data.phB[k] || data.phC[k]) {
@@ -110,10 +110,10 @@ class Builder {
         branch.tf = data.Ytf_3ph[k];
         branch.tt = data.Ytt_3ph[k];
       } else {
-        branch.ff = in_each_phase(balanced.yff[k]);
-        branch.ft = in_each_phase(balanced.yft[k]);
-        branch.tf = in_each_phase(balanced.ytf[k]);
-        branch.tt = in_each_phase(balanced.ytt[k]);
+        branch.ff = in_each_phase(balanced_.yff[k]);
+        branch.ft = in_each_phase(balanced_.yft[k]);
+        branch.tf = in_each_phase(balanced_.ytf[k]);
+        branch.tt = in_each_phase(balanced_.ytt[k]);
       }
       if (conducting[k]) add_branch(branch);
       circuit_.branches.push_back(branch);
@@ -242,29 +242,22 @@ class Builder {
     circuit_.free = free;
   }
 
-  /// Balanced voltages, each bus at the angle that the windings on the way from a slack bus give it.
-  void set_start_voltages() {
-    const arma::vec angles = angles_behind_windings();
-    arma::cx_vec& V = circuit_.V0;
-    V.zeros(circuit_.Y.n_rows);
-    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) {
-      const Complex Vbus = std::polar(std::abs(island_.bus_data.Vbus[bus]), angles[bus]);
-      for (const auto k : {A, B, C}) V[conductors * bus + k] = Vbus * phase_turns[k];
+  /// The ordinary power flow knows the taps of a transformer, but not how its windings turn the voltages.
+  void find_turns() {
+    Differences angles(is_slack_.size());
+    for (arma::uword bus = 0; bus < is_slack_.size(); ++bus) {
+      if (is_slack_[bus]) angles.give(bus, 0.0);
     }
-  }
-
-  arma::vec angles_behind_windings() const {
-    arma::vec angles = arma::arg(island_.bus_data.Vbus);
-    Differences turns(angles.n_elem);
-    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) {
-      if (is_slack_[bus]) turns.give(bus, angles[bus]);
-    }
-    for (const PhaseTwoPort& branch : circuit_.branches) {
+    for (std::size_t k = 0; k < circuit_.branches.size(); ++k) {
+      const PhaseTwoPort& branch = circuit_.branches[k];
       if (branch.tt(A, A) == 0.0) continue;
-      turns.join(branch.F, branch.T, std::arg(-of_balanced(branch.tf) / of_balanced(branch.tt)));
+      angles.join(branch.F, branch.T, std::arg(of_balanced(branch.tf) / balanced_.ytf[k]));
     }
-    for (arma::uword bus = 0; bus < angles.n_elem; ++bus) angles[bus] = turns.value(bus);
-    return angles;
+    circuit_.turns.zeros(circuit_.Y.n_rows);
+    for (arma::uword bus = 0; bus < is_slack_.size(); ++bus) {
+      const auto first = conductors * bus;
+      circuit_.turns.subvec(first, first + C) = std::polar(1.0, angles.value(bus)) * phase_turns;
+    }
   }
 
   struct DeltaWinding {
@@ -273,6 +266,7 @@ class Builder {
   };
 
   const NumericalCircuit& island_;
+  const AdmittanceMatrices balanced_;  // of the ordinary power flow
   double base_;
   std::vector<bool> is_slack_;
   std::vector<bool> is_earthed_;

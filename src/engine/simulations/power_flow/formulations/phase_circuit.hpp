@@ -23,6 +23,10 @@ struct PhaseLoad {
   arma::uword to;          // `no_position`: earth
   std::complex<double> S;  // constant power
   std::complex<double> I;  // constant current, in phase with the voltage where it is real
+
+  std::complex<double> voltage_across(const arma::cx_vec& V) const {
+    return to == no_position ? V[from] : V[from] - V[to];
+  }
 };
 
 /// One island, conductor by conductor. Behind the nodes of its buses stand the star points of constant currents.
@@ -31,7 +35,7 @@ struct PhaseCircuit {
   std::vector<PhaseTwoPort> branches;  // entry by entry those of the island; without admittance where none conducts
   arma::sp_cx_mat Y;                   // of branches, shunts and constant admittances
   std::vector<PhaseLoad> loads;
-  arma::cx_vec V0;          // what a solver starts from; the voltages at the slack buses hold
+  arma::cx_vec turns;       // balanced voltages of size 1, turned by the windings on the way from a slack bus
   arma::uvec free;          // nodes whose voltage is to be found, ascending
   arma::uword n_bus_nodes;  // the star points begin here
 
