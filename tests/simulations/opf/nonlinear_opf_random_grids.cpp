@@ -35,6 +35,13 @@ class GivenOperation {
     for (BusMode& type : nc_.bus_data.bus_types) {
       if (type != BusMode::Slack) type = BusMode::PQ;
     }
+    // Batteries and HVDC lines deliver what the voltages of their buses take.
+    for (const arma::ivec& holders : {nc_.battery_data.bus_idx, nc_.hvdc_data.F, nc_.hvdc_data.T}) {
+      for (const arma::sword bus : holders) {
+        BusMode& type = nc_.bus_data.bus_types[bus];
+        if (type != BusMode::Slack) type = BusMode::PV;
+      }
+    }
     // Each area of its own needs a slack bus.
     const arma::uvec marked = arma::find(nc_.bus_data.is_dc);
     if (!marked.is_empty()) nc_.bus_data.set_type(marked[0], BusMode::Slack);
@@ -46,7 +53,7 @@ class GivenOperation {
       add(nc_.generator_data.bus_idx[k], {results.generator_power(k, 0), results.generator_reactive_power(k, 0)});
     }
     for (std::size_t k = 0; k < nc_.battery_data.nelm; ++k) {
-      add(nc_.battery_data.bus_idx[k], {results.battery_power(k, 0), nc_.battery_data.q[k]});
+      add(nc_.battery_data.bus_idx[k], results.battery_power(k, 0));
     }
     for (std::size_t k = 0; k < nc_.shunt_data.nelm; ++k) {
       if (!nc_.shunt_data.controllable[k]) continue;
@@ -154,4 +161,30 @@ TEST_CASE("no other operation that keeps to the limits is cheaper") {
     }
   }
   CHECK(compared > 100);
+}
+
+TEST_CASE("what a power flow solves within all limits is neither refused nor made dearer") {
+  int compared = 0;
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    CAPTURE(seed);
+    RandomOperation random(seed, kinds[seed % 3]);
+    const MultiCircuit& grid = random.grid;
+    // Whoever stands at the slack bus balances the grid: there are dispatched units alone.
+    for (const auto& battery : grid.batteries) battery->active.fill(battery->bus != grid.buses[0]);
+    for (const auto& unit : grid.generators) {
+      unit->P.fill(random.between(unit->Pmin.get(0), 0.5 * unit->Pmax.get(0)));
+      if (unit->bus != grid.buses[0]) unit->enabled_dispatch.fill(random.between(0.0, 1.0) < 0.5);
+    }
+    Logger log;
+    PowerFlowOptions options;
+    options.control_q = true;
+    const NumericPowerFlowResults power_flow = multi_island_pf_nc(compile(grid, log), options);
+    const std::optional<double> cost = cost_within_limits(grid, power_flow);
+    if (!power_flow.converged || !cost) continue;
+    ++compared;
+    const OptimalPowerFlowResults best = nonlinear_optimal_power_flow(grid, {.ips_tolerance = 1e-8});
+    REQUIRE(best.converged[0]);
+    CHECK(best.system_total_energy_cost[0] < *cost * (1.0 + 1e-6) + 1e-3);
+  }
+  CHECK(compared > 50);
 }

@@ -116,15 +116,41 @@ TEST_CASE("units that can't do less or more than the loads take are named") {
   }
 }
 
-TEST_CASE("where nothing delivers the reactive power of a load behind an HVDC line, its bus is named") {
+TEST_CASE("where an HVDC line with a given power delivers less than the load behind it takes, its bus is named") {
   MultiCircuit grid = two_units();
   const auto village = add_bus(grid, {.name = "village"});
   add_load(grid, {.bus = village, .P = 10.0, .Q = 4.0});
-  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = village, .rate = 40.0});
+  add(grid, grid.hvdc_lines,
+      HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = village, .pset = 6.0, .dispatchable = false});
   const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
   CHECK(results.converged[0] == 0);
-  CHECK(mentions(results.logger, "the reactive power of bus village"));
+  CHECK(mentions(results.logger, "the active power of bus village"));
   CHECK(mentions(results.logger, "4 MVA"));
+}
+
+TEST_CASE("whoever holds a voltage delivers reactive power, though its active power is given") {
+  const auto is_solved = [](auto&& add_support) {
+    MultiCircuit grid = two_units();
+    for (const auto& unit : grid.generators) unit->qmax_set.fill(5.0);
+    add_support(grid, grid.buses[1]);
+    return nonlinear_optimal_power_flow(grid, exact).converged[0] == 1;
+  };
+  for (const bool holds : {false, true}) {
+    CAPTURE(holds);
+    CHECK(holds == is_solved([&](MultiCircuit& grid, const std::shared_ptr<Bus>& town) {
+            add_generator(grid, {.bus = town, .P = 5.0, .is_controlled = holds, .enabled_dispatch = false});
+          }));
+    CHECK(holds == is_solved([&](MultiCircuit& grid, const std::shared_ptr<Bus>& town) {
+            add(grid, grid.batteries, BatteryArgs{.bus = town, .P = 5.0, .is_controlled = holds});
+          }));
+    CHECK(holds == is_solved([&](MultiCircuit& grid, const std::shared_ptr<Bus>& town) {
+            const auto mode = holds ? ExternalGridMode::PV : ExternalGridMode::PQ;
+            add(grid, grid.external_grids, ExternalGridArgs{.bus = town, .P = 5.0, .mode = mode});
+          }));
+    CHECK(holds == is_solved([&](MultiCircuit& grid, const std::shared_ptr<Bus>& town) {
+            add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = town, .active = holds});
+          }));
+  }
 }
 
 TEST_CASE("a unit keeps to its capability curve at the power that is found, or is named") {

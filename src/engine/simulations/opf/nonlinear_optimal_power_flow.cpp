@@ -82,7 +82,7 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   Logger log;
   const NumericalCircuit nc = compile(grid, log, t_idx);
   using enum DeviceKindCode;
-  require_limits(nc, {Bus, Branch, Hvdc, Vsc, Generator, Shunt});
+  require_limits(nc, {Bus, Branch, Hvdc, Vsc, Generator, Battery, Shunt});
   report_left_out_by_ac_opf(nc, options, log);
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);

@@ -129,11 +129,8 @@ TEST_CASE("The derivatives of a grid with everything are those of its functions"
 
 TEST_CASE("What a power flow has solved balances, with the same flows") {
   MultiCircuit grid = grid_with_everything();
-  grid.hvdc_lines.clear();  // their stations feed reactive power in a power flow only
   grid.buses[2]->vmin = 0.9;
   grid.generators[1]->Pmax.fill(100.0);
-  grid.generators[2]->control_mode = GeneratorControlMode::Q;
-  grid.batteries[0]->control_mode = GeneratorControlMode::Q;
   for (std::size_t k = 0; k < 2; ++k) {
     grid.vscs[k]->control1.fill(k == 0 ? ConverterControlType::Vm_dc : ConverterControlType::P_ac);
     grid.vscs[k]->control1_val.fill(k == 0 ? 1.02 : 15.0);

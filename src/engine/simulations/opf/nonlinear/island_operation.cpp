@@ -120,7 +120,9 @@ void tell_units(const OpfModel& model, Logger& logger) {
     least[k] = units.pmin[k];
     most[k] = units.pmax[k];
   }
-  const double load = Sbase * arma::accu(arma::real(model.S + model.I + model.Y));
+  const arma::uvec given = arma::find(arma::ivec(model.variable.Pg) < 0);
+  const double taken = arma::accu(arma::real(model.S + model.I + model.Y)) + arma::accu(model.start.Pg.elem(given));
+  const double load = Sbase * taken;
   const bool is_too_much = arma::accu(least) > load;
   if (!is_too_much && arma::accu(most) >= load) return;
   const arma::vec& power = is_too_much ? least : most;
@@ -130,8 +132,8 @@ void tell_units(const OpfModel& model, Logger& logger) {
       zelk::format("{:.6g} MW", arma::accu(power)), zelk::format("{:.6g} MW", load), "Generator");
 }
 
-/// Where no limit is to blame, the largest power that is still open says where to look: reactive power behind an HVDC
-/// line, for one, may have nothing that delivers it.
+/// Where no limit is to blame, the largest power that is still open says where to look: an HVDC line with a given
+/// power, for one, may deliver less than the loads behind it take.
 void tell_imbalance(NonlinearOpfProblem& problem, const arma::vec& x, Logger& logger) {
   constexpr double noise = 1e-3;  // per unit
   NlpFunctionValues values;

@@ -5,9 +5,10 @@
 // subject to g = 0, at every bus and for every converter
 //
 //     sum(Sf + St of the branches there)                             reactive power: AC buses only
-//       + S + conj(I) Vm + conj(Y) Vm²                               loads and other given devices
-//       - j Bsh Vm² - (Pg + j Qg)                                    shunts, generators
-//       + P_hvdc at F, - P_hvdc at T                                 HVDC lines
+//       + S + conj(I) Vm + conj(Y) Vm²                               loads and all else that is given
+//       - j Bsh Vm²                                                  shunts
+//       - (Pg + j Qg) - j Qb - j Q                                   generators, batteries, neighbouring grids
+//       + P_hvdc - j Q_hvdc_f at F, - P_hvdc - j Q_hvdc_t at T       HVDC lines
 //       + Pdc at F, + Pac + j Qac at T                               converters
 //     alpha1 + alpha2 I_vsc + alpha3 I_vsc² - Pac - Pdc
 //
@@ -194,19 +195,7 @@ arma::cx_vec NonlinearOpfProblem::power_balance() const {
     const auto bus = island.shunt_data.bus_idx[k];
     S[bus] -= j * at_.Bsh[k] * at_.Vm[bus] * at_.Vm[bus];
   }
-  for (std::size_t k = 0; k < at_.Pg.n_elem; ++k) {
-    const auto bus = island.generator_data.bus_idx[k];
-    if (bus >= 0) S[bus] -= Complex(at_.Pg[k], at_.Qg[k]);
-  }
-  for (std::size_t k = 0; k < at_.P_hvdc.n_elem; ++k) {
-    if (at_.P_hvdc[k] == 0.0) continue;
-    S[island.hvdc_data.F[k]] += at_.P_hvdc[k];
-    S[island.hvdc_data.T[k]] -= at_.P_hvdc[k];
-  }
-  for (const OpfConverter& c : model_.converters) {
-    S[c.F] += at_.Pdc[c.element];
-    S[c.T] += Complex(at_.Pac[c.element], at_.Qac[c.element]);
-  }
+  for (const auto& [bus, variable, share] : model_.injections) S[bus] -= share * x_[variable];
   return S;
 }
 
@@ -272,7 +261,7 @@ void NonlinearOpfProblem::differentiate(const arma::vec& x, const arma::vec& lam
   }
   differentiate_branches(prices, mu);
   differentiate_given_devices(prices);
-  differentiate_injections();
+  for (const auto& [bus, variable, share] : model_.injections) add_to_balance(bus, variable, -share);
   differentiate_converters(lambda, mu);
   differentiate_capabilities(mu);
   differentiate_bounds();
@@ -351,21 +340,6 @@ void NonlinearOpfProblem::differentiate_given_devices(const arma::cx_vec& prices
   }
 }
 
-void NonlinearOpfProblem::differentiate_injections() {
-  const NumericalCircuit& island = *model_.island;
-  for (std::size_t k = 0; k < at_.Pg.n_elem; ++k) {
-    const auto bus = static_cast<arma::uword>(island.generator_data.bus_idx[k]);
-    if (const OpfIndex P = model_.variable.Pg[k]; P >= 0) add_to_balance(bus, P, -1.0);
-    if (const OpfIndex Q = model_.variable.Qg[k]; Q >= 0) add_to_balance(bus, Q, -j);
-  }
-  for (std::size_t k = 0; k < at_.P_hvdc.n_elem; ++k) {
-    const OpfIndex P = model_.variable.P_hvdc[k];
-    if (P < 0) continue;
-    Jg_.add(island.hvdc_data.F[k], P, 1.0);
-    Jg_.add(island.hvdc_data.T[k], P, -1.0);
-  }
-}
-
 void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, const arma::vec& mu) {
   const VscData& data = model_.island->vsc_data;
   for (std::size_t i = 0; i < model_.converters.size(); ++i) {
@@ -373,10 +347,6 @@ void NonlinearOpfProblem::differentiate_converters(const arma::vec& lambda, cons
     const std::size_t k = c.element;
     const OpfPlaces& places = model_.variable;
     const std::array<OpfIndex, 4> variables{places.Pac[k], places.Qac[k], places.Vm[c.T], places.I_vsc[k]};
-    Jg_.add(static_cast<OpfIndex>(c.F), places.Pdc[k], 1.0);
-    add_to_balance(c.T, places.Pac[k], 1.0);
-    add_to_balance(c.T, places.Qac[k], j);
-
     const auto losses = static_cast<OpfIndex>(model_.n_balances + i);
     const OpfIndex I = places.I_vsc[k];
     Jg_.add(losses, places.Pac[k], -1.0);

@@ -62,7 +62,6 @@ class NonlinearOpfProblem : public NonlinearProgram {
   void add_to_balance(arma::uword bus, OpfIndex variable, Complex slope);
   void differentiate_branches(const arma::cx_vec& prices, const arma::vec& mu);
   void differentiate_given_devices(const arma::cx_vec& prices);
-  void differentiate_injections();
   void differentiate_converters(const arma::vec& lambda, const arma::vec& mu);
   void differentiate_capabilities(const arma::vec& mu);
   void differentiate_bounds();

@@ -9,6 +9,7 @@
 #include "engine/devices/branch.hpp"
 #include "engine/simulations/opf/nonlinear/capability_curve.hpp"
 #include "engine/simulations/opf/nonlinear/even_voltages.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 
 namespace zelk {
@@ -32,13 +33,15 @@ class ModelBuilder {
         may_exceed_(has_prices_ && !within_limits),
         limits_apparent_power_(options.ips_control_q_limits) {
     model_.island = &island;
-    const std::size_t n_buses = island.bus_data.nbus;
-    const std::size_t n_generators = island.generator_data.nelm;
-    const std::size_t n_branches = island.passive_branch_data.nelm;
-    const std::size_t n_converters = island.vsc_data.nelm;
-    const std::array sizes{n_buses,      n_buses,     n_generators,          n_generators, island.shunt_data.nelm,
-                           n_branches,   n_branches,  island.hvdc_data.nelm, n_converters, n_converters,
-                           n_converters, n_converters};
+    const std::size_t buses = island.bus_data.nbus;
+    const std::size_t generators = island.generator_data.nelm;
+    const std::size_t batteries = island.battery_data.nelm;
+    const std::size_t shunts = island.shunt_data.nelm;
+    const std::size_t branches = island.passive_branch_data.nelm;
+    const std::size_t lines = island.hvdc_data.nelm;
+    const std::size_t converters = island.vsc_data.nelm;
+    const std::array sizes{buses, buses, generators, generators, batteries,  shunts,     branches,  branches,
+                           lines, lines, lines,      converters, converters, converters, converters};
     for (std::size_t i = 0; i < sizes.size(); ++i) {
       (model_.start.*OpfPoint::columns()[i]).zeros(sizes[i]);
       (model_.variable.*OpfPlaces::columns()[i]).assign(sizes[i], -1);
@@ -51,6 +54,8 @@ class ModelBuilder {
     even_out_voltages(model_);
     add_given_devices();
     add_generators();
+    add_batteries();
+    add_neighbouring_grids();
     add_shunts();
     add_taps();
     add_flow_limits();
@@ -87,8 +92,8 @@ class ModelBuilder {
 
   /// Leaves the quantity to the solver, unless its limits leave no choice.
   void choose(double& start, OpfIndex& variable, const Limits& limits, const OpfSubject& subject) {
-    constexpr double no_choice = 1e-9;
-    if (std::abs(limits.upper - limits.lower) < no_choice) {
+    constexpr double least_choice = 1e-9;
+    if (!(std::abs(limits.upper - limits.lower) >= least_choice)) {
       start = limits.upper;
       return;
     }
@@ -209,12 +214,37 @@ class ModelBuilder {
 
   void add_given_devices() {
     const LoadData& loads = island_.load_data;
-    model_.S = (loads.get_injections_per_bus() - island_.battery_data.get_injections_per_bus()) / Sbase_;
+    model_.S = loads.get_injections_per_bus() / Sbase_;
     model_.I = loads.get_current_injections_per_bus() / Sbase_;
     model_.Y = loads.get_admittance_injections_per_bus() / Sbase_ + island_.get_yshunt_bus_pu();
   }
 
   bool has_reactive_power(std::size_t bus) const { return model_.Q_row[bus] >= 0; }
+
+  /// The bus gets `share` times a quantity, which is a variable or has a given value.
+  void feed(arma::sword bus, double value, OpfIndex variable, std::complex<double> share) {
+    const auto at = static_cast<arma::uword>(bus);
+    if (variable >= 0) {
+      model_.injections.push_back({at, variable, share});
+    } else {
+      model_.S[at] -= share * value;
+    }
+  }
+
+  /// The limits are in MVAr.
+  void add_reactive_power(arma::sword bus, double& Q, OpfIndex& variable, const Limits& limits,
+                          const OpfSubject& subject) {
+    if (!has_reactive_power(bus)) return;
+    choose(Q, variable, {limits.lower / Sbase_, limits.upper / Sbase_}, subject);
+    feed(bus, Q, variable, j);
+  }
+
+  /// Who isn't dispatched still delivers the reactive power that its voltage takes, as in a power flow, unless that is
+  /// given as well.
+  static Limits reactive_limits(const GeneratorData& units, std::size_t k, bool is_dispatched) {
+    const bool is_given = !is_dispatched && units.control_mode[k] == GeneratorControlMode::Q;
+    return is_given ? Limits{units.q[k], units.q[k]} : Limits{units.qmin[k], units.qmax[k]};
+  }
 
   void add_generators() {
     const GeneratorData& data = island_.generator_data;
@@ -222,16 +252,15 @@ class ModelBuilder {
       if (!data.active[k] || data.bus_idx[k] < 0) continue;
       const auto bus = static_cast<std::size_t>(data.bus_idx[k]);
       double& P = model_.start.Pg[k];
-      double& Q = model_.start.Qg[k];
       P = data.p[k] / Sbase_;
-      Q = has_reactive_power(bus) ? data.q[k] / Sbase_ : 0.0;
-      if (!data.dispatchable[k]) continue;
-      choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
-             {"active power of generator", &data.names, k});
-      if (has_reactive_power(bus)) {
-        choose_reactive_power(k);
+      if (data.dispatchable[k]) {
+        choose(P, model_.variable.Pg[k], {data.pmin[k] / Sbase_, data.pmax[k] / Sbase_},
+               {"active power of generator", &data.names, k});
+        add_generator_cost(k);
       }
-      add_generator_cost(k);
+      feed(bus, P, model_.variable.Pg[k], 1.0);
+      if (has_reactive_power(bus)) model_.start.Qg[k] = data.q[k] / Sbase_;
+      add_reactive_power_of_generator(k);
       const bool can_choose = model_.variable.Pg[k] >= 0 || model_.variable.Qg[k] >= 0;
       const bool is_rated = data.snom[k] > 0.0 && data.snom[k] < unlimited_rate;
       if (limits_apparent_power_ && is_rated && can_choose)
@@ -240,18 +269,17 @@ class ModelBuilder {
   }
 
   /// Where it follows a capability curve, lines along the curve limit it besides.
-  void choose_reactive_power(std::size_t k) {
+  void add_reactive_power_of_generator(std::size_t k) {
     const GeneratorData& data = island_.generator_data;
     const OpfIndex P = model_.variable.Pg[k];
     OpfIndex& Q = model_.variable.Qg[k];
-    Limits limits{data.qmin[k], data.qmax[k]};
+    Limits limits = reactive_limits(data, k, data.dispatchable[k]);
     CapabilityLines lines;
-    if (!data.q_curve[k].get_data().empty()) {
+    if (data.dispatchable[k] && !data.q_curve[k].get_data().empty()) {
       lines = capability_lines(data.q_curve[k], data.pmin[k], data.pmax[k]);
       limits = {lines.lowest, lines.highest};
     }
-    choose(model_.start.Qg[k], Q, {limits.lower / Sbase_, limits.upper / Sbase_},
-           {"reactive power of generator", &data.names, k});
+    add_reactive_power(data.bus_idx[k], model_.start.Qg[k], Q, limits, {"reactive power of generator", &data.names, k});
     if (P < 0 || Q < 0) return;
     for (const auto& [sign, value, slope] : lines.sloping) {
       model_.bounds.push_back({.variable = Q, .sign = sign, .value = value / Sbase_, .other = P, .slope = slope});
@@ -269,6 +297,26 @@ class ModelBuilder {
     } else {
       const double P = model_.start.Pg[k];
       model_.fixed_cost += (by_P + by_P2 * P) * P;
+    }
+  }
+
+  void add_batteries() {
+    const BatteryData& data = island_.battery_data;
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!data.active[k] || data.bus_idx[k] < 0) continue;
+      feed(data.bus_idx[k], data.p[k] / Sbase_, -1, 1.0);
+      add_reactive_power(data.bus_idx[k], model_.start.Qb[k], model_.variable.Qb[k], reactive_limits(data, k, false),
+                         {"reactive power of battery", &data.names, k});
+    }
+  }
+
+  /// Those that hold a voltage deliver whatever reactive power that takes.
+  void add_neighbouring_grids() {
+    const LoadData& data = island_.load_data;
+    for (std::size_t k = 0; k < data.nelm; ++k) {
+      if (!data.active[k] || data.bus_idx[k] < 0 || !has_reactive_power(data.bus_idx[k])) continue;
+      if (!data.controllable[k] && !data.is_slack[k]) continue;
+      feed(data.bus_idx[k], 0.0, add_variable({"reactive power of grid", &data.names, k}), j);
     }
   }
 
@@ -293,13 +341,19 @@ class ModelBuilder {
     const Flags joining = island_.get_joining_elements(data);
     for (std::size_t k = 0; k < data.nelm; ++k) {
       if (!joining[k]) continue;
-      if (!data.dispatchable[k]) {
-        model_.start.P_hvdc[k] = data.Pset[k] / Sbase_;
-        continue;
-      }
+      double& P = model_.start.P_hvdc[k];
+      OpfIndex& variable = model_.variable.P_hvdc[k];
+      const double Pset = data.Pset[k] / Sbase_;
       const double rating = data.rates[k] / Sbase_;
-      choose(model_.start.P_hvdc[k], model_.variable.P_hvdc[k], {-rating, rating},
+      choose(P, variable, data.dispatchable[k] ? Limits{-rating, rating} : Limits{Pset, Pset},
              {"power of HVDC line", &data.names, k});
+      feed(data.F[k], P, variable, -1.0);
+      feed(data.T[k], P, variable, 1.0);
+      const OpfSubject stations{"reactive power of HVDC line", &data.names, k};
+      add_reactive_power(data.F[k], model_.start.Q_hvdc_f[k], model_.variable.Q_hvdc_f[k],
+                         {data.Qmin_f[k], data.Qmax_f[k]}, stations);
+      add_reactive_power(data.T[k], model_.start.Q_hvdc_t[k], model_.variable.Q_hvdc_t[k],
+                         {data.Qmin_t[k], data.Qmax_t[k]}, stations);
     }
   }
 
@@ -318,6 +372,9 @@ class ModelBuilder {
       choose(start.Pac[k], variable.Pac[k], {}, {"AC power of converter", &data.names, k});
       choose(start.Qac[k], variable.Qac[k], {}, {"reactive power of converter", &data.names, k});
       choose(start.Pdc[k], variable.Pdc[k], {}, {"DC power of converter", &data.names, k});
+      feed(data.F[k], start.Pdc[k], variable.Pdc[k], -1.0);
+      feed(data.T[k], start.Pac[k], variable.Pac[k], -1.0);
+      feed(data.T[k], start.Qac[k], variable.Qac[k], -j);
       OpfConverter converter{.element = k, .F = F, .T = T};
       if (is_rated || data.alpha2[k] != 0.0 || data.alpha3[k] != 0.0) {
         const OpfSubject current{"current of converter", &data.names, k};

@@ -19,19 +19,22 @@ struct OpfQuantities {
   Column Vm;
   Column Pg;  // of the generators
   Column Qg;
+  Column Qb;        // of the batteries
   Column Bsh;       // of the shunts: what those that are controlled continuously add to their admittance
   Column tap_gain;  // of the branches: 1 / tap module
   Column tap_angle;
-  Column P_hvdc;  // of the HVDC lines, sent from F to T
-  Column Pac;     // of the converters: what they take from their AC bus
+  Column P_hvdc;    // of the HVDC lines, sent from F to T
+  Column Q_hvdc_f;  // what their ends feed in
+  Column Q_hvdc_t;
+  Column Pac;  // of the converters: what they take from their AC bus
   Column Qac;
   Column Pdc;    // and from their DC bus
   Column I_vsc;  // at the AC side
 
   static constexpr auto columns() {
     using Q = OpfQuantities;
-    return std::array{&Q::Va,        &Q::Vm,     &Q::Pg,  &Q::Qg,  &Q::Bsh, &Q::tap_gain,
-                      &Q::tap_angle, &Q::P_hvdc, &Q::Pac, &Q::Qac, &Q::Pdc, &Q::I_vsc};
+    return std::array{&Q::Va,     &Q::Vm,       &Q::Pg,       &Q::Qg,  &Q::Qb,  &Q::Bsh, &Q::tap_gain, &Q::tap_angle,
+                      &Q::P_hvdc, &Q::Q_hvdc_f, &Q::Q_hvdc_t, &Q::Pac, &Q::Qac, &Q::Pdc, &Q::I_vsc};
   }
 };
 
@@ -59,6 +62,13 @@ struct OpfBound {
   OpfIndex excess = -1;
   OpfIndex other = -1;  // variable that the limit follows
   double slope = 0.0;
+};
+
+/// A bus gets share · x.
+struct OpfInjection {
+  arma::uword bus;
+  OpfIndex variable;
+  std::complex<double> share;
 };
 
 struct OpfBranch {
@@ -105,6 +115,7 @@ struct OpfModel {
   double dearest_excess = 0.0;  // the highest price of the excesses; 0: all limits hold
 
   std::vector<OpfIndex> Q_row;  // of the reactive power balance of each bus
+  std::vector<OpfInjection> injections;
   std::vector<OpfBranch> branches;
   std::vector<OpfCapability> capabilities;
   std::vector<OpfConverter> converters;
@@ -115,7 +126,7 @@ struct OpfModel {
   // Whether I_vsc is what the power of a converter asks for, or at least that much, which is much easier to solve.
   bool has_exact_currents = false;
 
-  // What given devices take from each bus: constant power, current and admittance.
+  // What is taken from each bus without a choice: constant power, current and admittance.
   arma::cx_vec S;
   arma::cx_vec I;
   arma::cx_vec Y;

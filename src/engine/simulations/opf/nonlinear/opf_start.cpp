@@ -19,31 +19,26 @@ void take_voltages(OpfPoint& point, const arma::cx_vec& V) {
   }
 }
 
+/// What generation is left at each bus for the units whose power is free there, evenly.
+void share_out(const arma::vec& left, const arma::ivec& buses, const std::vector<OpfIndex>& places, arma::vec& power) {
+  arma::vec sharing(left.n_elem, arma::fill::zeros);
+  for (std::size_t k = 0; k < places.size(); ++k) {
+    if (places[k] >= 0) sharing[buses[k]] += 1.0;
+  }
+  for (std::size_t k = 0; k < places.size(); ++k) {
+    if (places[k] >= 0) power[k] = left[buses[k]] / sharing[buses[k]];
+  }
+}
+
 }  // namespace
 
 OpfPoint opf_point_of(const OpfModel& model, const arma::cx_vec& V, const arma::cx_vec& S) {
   OpfPoint point = model.start;
   take_voltages(point, V);
-  // What generation is left for those that can be dispatched, and how many they are.
-  arma::cx_vec left = S - injections_at(-model.S, -model.I, -model.Y, point.Vm);
-  arma::vec sharing(left.n_elem, arma::fill::zeros);
-  const GeneratorData& generators = model.island->generator_data;
-  const auto is_dispatched = [&](std::size_t k) { return model.variable.Pg[k] >= 0 || model.variable.Qg[k] >= 0; };
-  for (std::size_t k = 0; k < generators.nelm; ++k) {
-    const auto bus = generators.bus_idx[k];
-    if (bus < 0) continue;
-    if (is_dispatched(k)) {
-      sharing[bus] += 1.0;
-    } else {
-      left[bus] -= std::complex(point.Pg[k], point.Qg[k]);
-    }
-  }
-  for (std::size_t k = 0; k < generators.nelm; ++k) {
-    if (!is_dispatched(k)) continue;
-    const auto bus = generators.bus_idx[k];
-    point.Pg[k] = left[bus].real() / sharing[bus];
-    point.Qg[k] = left[bus].imag() / sharing[bus];
-  }
+  const arma::cx_vec left = S - injections_at(-model.S, -model.I, -model.Y, point.Vm);
+  const arma::ivec& buses = model.island->generator_data.bus_idx;
+  share_out(arma::real(left), buses, model.variable.Pg, point.Pg);
+  share_out(arma::imag(left), buses, model.variable.Qg, point.Qg);
   return point;
 }
 
@@ -53,6 +48,7 @@ OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solu
   take_voltages(point, solution.V);
   point.Pg = solution.gen_p / Sbase;
   point.Qg = solution.gen_q / Sbase;
+  point.Qb = solution.battery_q / Sbase;
   for (std::size_t k = 0; k < point.Bsh.n_elem; ++k) {
     if (model.variable.Bsh[k] < 0) continue;
     const double Vm = point.Vm[model.island->shunt_data.bus_idx[k]];
@@ -61,6 +57,8 @@ OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solu
   point.tap_gain = 1.0 / solution.tap_module;
   point.tap_angle = solution.tap_angle;
   point.P_hvdc = arma::real(solution.Sf_hvdc) / Sbase;
+  point.Q_hvdc_f = -arma::imag(solution.Sf_hvdc) / Sbase;
+  point.Q_hvdc_t = -arma::imag(solution.St_hvdc) / Sbase;
   point.Pac = arma::real(solution.St_vsc) / Sbase;
   point.Qac = arma::imag(solution.St_vsc) / Sbase;
   point.Pdc = solution.Pf_vsc / Sbase;

@@ -48,8 +48,8 @@ class Reader {
       const double P = Sbase_ * point_.P_hvdc[k];
       results_.hvdc_Pf[at] = P;
       results_.hvdc_loading[at] = P / (lines.rates[k] + 1e-9 * Sbase_);
-      add_to_bus(lines.F[k], P);
-      add_to_bus(lines.T[k], -P);
+      add_to_bus(lines.F[k], {P, -Sbase_ * point_.Q_hvdc_f[k]});
+      add_to_bus(lines.T[k], {-P, -Sbase_ * point_.Q_hvdc_t[k]});
     }
     const VscData& converters = island_.vsc_data;
     for (std::size_t k = 0; k < converters.nelm; ++k) {
