@@ -1,5 +1,7 @@
 #include "engine/simulations/opf/left_out.hpp"
 
+#include <algorithm>
+
 namespace zelk {
 
 namespace {
@@ -79,6 +81,9 @@ void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlo
   report_negative_poles(nc.vsc_data, log);
   if (arma::any(nc.battery_data.active)) {
     log.add_warning("Batteries keep their given power: the linear optimal power flow plans when they charge");
+  }
+  if (std::ranges::contains(nc.shunt_data.control_mode, ShuntControlMode::Discrete)) {
+    log.add_info("Shunts in the mode Discrete keep their present step: a power flow switches them");
   }
   if (options.ramp_constraints) log.add_warning("Ramps are left out: each time step is planned by itself");
   if (options.consider_contingencies) {
