@@ -474,6 +474,35 @@ TEST_CASE("a machine that can't hold its voltage on a resistive line gives it up
   }
 }
 
+TEST_CASE("taps hold a voltage as soon as the machine that had settled it is at its limit") {
+  // The machine serves bus "last" from before the transformer "behind", so that the voltage in between follows from
+  // that one. Alone it would need 79 MVAr, and 89 MVAr with the voltage that the town asks for.
+  for (const double r : {0.0, 0.01}) {
+    CAPTURE(r);
+    MultiCircuit grid = chain(2);
+    for (const char* name : {"behind", "last", "town"}) add_bus(grid, {.name = name});
+    const auto& buses = grid.buses;
+    const auto machine = add_generator(grid, {.bus = buses[1], .P = 20.0, .Qmin = -85.0, .Qmax = 85.0});
+    machine->control_bus.fill(buses[3]);
+    add_line(grid, {.bus_from = buses[2], .bus_to = buses[3], .r = r, .x = X});
+    add_load(grid, {.bus = buses[3], .P = 20.0, .Q = 5.0});
+    add_shunt(grid, {.bus = buses[4], .B = -20.0});
+    for (const std::size_t i : {2, 4}) {
+      const auto transformer = add_transformer(
+          grid, {.bus_from = buses[i - 1], .bus_to = buses[i], .r = 0.0, .x = X, .vset = i == 2 ? 1.0 : 1.05});
+      transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      transformer->regulation_bus = buses[i];
+    }
+    PowerFlowOptions options;
+    options.control_q = true;
+    const auto results = run(grid, options);
+    REQUIRE(results.converged);
+    CHECK(results.gen_q[0] == doctest::Approx(85.0));
+    CHECK(std::abs(results.V[2]) == doctest::Approx(1.0));
+    CHECK(std::abs(results.V[4]) == doctest::Approx(1.05));
+  }
+}
+
 TEST_CASE("a collapsed grid is no start") {
   MultiCircuit grid = chain(2);
   add_load(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 10.0});

@@ -26,10 +26,12 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   if (control.state >= 0 && control.limits[control.state].side != 0) {
     return -control.limits[control.state].side * miss > noise_ ? DeviceControl::following : control.state;
   }
+  if (holds_voltage(control) && formulation_.is_left_to_machines(control.wanted.terms[0].of)) {
+    return DeviceControl::following;  // it takes over when they give up
+  }
   const arma::vec dx = response_of(number);
   if (dx.is_empty()) return control.state;
   const double slope = formulation_.slope(control.wanted, dx);
-  if (slope == 0.0) return DeviceControl::following;  // another device holds that voltage
   const bool reaches_only_others = std::abs(slope) < control.least_influence * arma::abs(dx).max();
   if (reaches_only_others) return control.can_rest ? DeviceControl::resting : control.state;
   const double step = -miss / slope;

@@ -23,8 +23,8 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     DeviceControl& control = controls[i];
     if (control.is_left) continue;
     const int next = limits.state_of(control, i);
-    control.is_left = control.is_left || next == DeviceControl::resting;  // which reaches only others
     if (next == control.state) continue;
+    control.is_left = next == DeviceControl::resting;  // at its limit it reaches only others
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",
@@ -39,8 +39,6 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   if (moves.empty()) return false;
   last_states_.clear();
   for (const DeviceControl& control : controls) last_states_.push_back(control.state);
-  last_u_ = problem.devices.u;
-  last_V_ = V;
   noise_ = state.noise;
   moves_ = std::move(moves);
   make_moves(problem, V);
@@ -56,8 +54,6 @@ void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
 bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   if (last_states_.empty()) return false;
   std::vector<DeviceControl>& controls = problem.devices.controls;
-  problem.devices.u = last_u_;
-  V = last_V_;
   for (std::size_t i = 0; i < controls.size(); ++i) controls[i].state = last_states_[i];
   if (moves_.size() > 1) {
     moves_.resize(moves_.size() / 2);

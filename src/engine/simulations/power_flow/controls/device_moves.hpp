@@ -38,10 +38,8 @@ class DeviceMoves final : public Control {
 
   PfAcDcWithNegativePoles& formulation_;
   std::vector<int> releases_;  // how often each device has left a limit
-  // The last solution that was not the end, and what came next.
+  // Where all stood at the last solution that was not the end, and what came next.
   std::vector<int> last_states_;
-  arma::vec last_u_;
-  arma::cx_vec last_V_;
   double noise_ = 0.0;
   std::vector<Move> moves_;
 };

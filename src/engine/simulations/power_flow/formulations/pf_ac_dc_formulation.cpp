@@ -159,7 +159,7 @@ void PfAcDcWithNegativePoles::choose_equations() {
   std::vector<bool> magnitude_is_held(at_.V.n_elem);
   std::vector<bool> angle_is_held(at_.V.n_elem);
   for (arma::uword bus = 0; bus < at_.V.n_elem; ++bus) {
-    magnitude_is_held[bus] = Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0);
+    magnitude_is_held[bus] = is_left_to_machines(bus);
     angle_is_held[bus] = Va_column_[bus] < 0;
   }
   equations_.clear();

@@ -31,6 +31,8 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   double current(const AcDcConverter& converter) const;
   /// By how much that changes along dx.
   double slope(const Equation& equation, const arma::vec& dx) const;
+  /// A machine holds the voltage of this bus, or leaves it free for that of another one.
+  bool is_left_to_machines(arma::uword bus) const { return Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0); }
   /// The row in which the equation of a control stands.
   arma::uword row_of_control(std::size_t control) const { return first_control_row_ + control; }
 
