@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -128,6 +129,32 @@ TEST_CASE("losses are counted, and those of more than 1 break the income conditi
   check_loss(10.0, 0, true);
   check_loss(9.99, 1, true);
   check_loss(9.9, 1, false);
+}
+
+TEST_CASE("where several prices fit, nobody loses at those found, whatever the order of the orders") {
+  // The plant serves the town. Prices from 50 to 90 fit, and from 60 on it earns its fixed term.
+  std::vector<Order> orders{{sell, 40, 100, 0, 0, -1, 0}, {buy, 50, 100}, {buy, 90, 100}};
+  do {
+    const auto result = clear(market(orders, {}, {2000}));
+    CHECK(result.income_ok);
+    CHECK(result.welfare == Approx(3000));
+  } while (std::ranges::next_permutation(orders, {}, &Order::price).found);
+}
+
+TEST_CASE("prices that leave one order with a loss here and another there meet in between") {
+  // The block is accepted in part, so that both prices sum to 100. Each plant needs 45 in its period.
+  std::vector<Order> orders;
+  for (const std::int32_t p : {0, 1}) {
+    orders.insert(orders.end(), {{buy, 90, 150, 0, p},
+                                 {buy, 30, 100, 0, p},
+                                 {sell, 70, 100, 0, p},
+                                 {sell, 50, 100, 0, p, 0},
+                                 {sell, 20, 100, 0, p, -1, p}});
+  }
+  const auto result = clear(market(orders, {{0.1}}, {2500, 2500}, {{}, {}}));
+  CHECK(result.welfare == Approx(13000));
+  CHECK(result.prices_es[0] + result.prices_es[1] == Approx(100));
+  CHECK(result.income_ok);
 }
 
 TEST_CASE("an order of both a block and a complex order needs both") {

@@ -29,7 +29,7 @@ std::size_t at_most(std::size_t count, std::int32_t limit) {
 std::vector<std::size_t> promising_orders(const ClearingInput& input, HeuristicIteration parent) {
   std::vector<Sales> sales(input.n_par());
   for (std::size_t i = 0; i < input.n_orders(); ++i) {
-    const std::int64_t g = input.is_sell[i] ? paradox_index(input, i) : -1;
+    const std::int64_t g = paradox_index(input, i);
     if (g < 0 || permission(parent, static_cast<std::size_t>(g))) continue;
     const double price = market_price(input, parent, i);
     const std::int32_t block = input.block_idx[i];

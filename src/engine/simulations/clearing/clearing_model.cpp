@@ -1,6 +1,15 @@
 // A market with some of its paradoxical orders forbidden is cleared in two steps: the mixed-integer program says which
 // blocks and complex orders are accepted. With these decisions fixed a linear program is left, and the duals of its
 // balances are the prices.
+//
+// Several prices may fit, and the solver's leave an order with a loss that others spare it. Then each order g may buy
+// back a share s_g of its sales q_gb in the balances b, for its costs c_g. To the program this adds
+//
+//     + sum_g c_g s_g  to the welfare,     + sum_g q_gb s_g  to balance b,     0 <= s_g <= 1
+//
+// The welfare stays the same just where some prices p_b fit at which no order loses, sum_b p_b q_gb >= c_g, and the
+// duals are such prices.
+//
 // Usual terms: uniform prices, paradoxically rejected orders.
 
 #include "engine/simulations/clearing/clearing_model.hpp"
@@ -8,6 +17,8 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <map>
+#include <ranges>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -23,11 +34,11 @@ namespace {
 
 constexpr std::string_view optimal = "Optimal";
 
-/// What became of the solver's model in the solver's words, and how long it took.
+/// What became of the solver's model in the solver's words. Adds the time that it took.
 std::string solve(Highs& solver, double& seconds) {
   const auto start = std::chrono::steady_clock::now();
   const HighsModelStatus status = run_highs(solver);
-  seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   return solver.modelStatusToString(status);
 }
 
@@ -83,8 +94,9 @@ ClearingResult ClearingModel::solveCandidate(const std::vector<std::uint8_t>& sc
     result.status = "LP:" + status;
     return result;
   }
+  read_shares(result);
   read_prices(result);
-  check_income(input_, result);
+  if (!result.income_ok && nobody_buys_back(result)) read_prices(result);
   return result;
 }
 
@@ -119,6 +131,13 @@ void ClearingModel::pass(HighsLp lp) {
   throw error;
 }
 
+void ClearingModel::read_shares(ClearingResult& result) const {
+  const std::vector<double>& values = solver_.getSolution().col_value;
+  const auto value = [&](std::int32_t column) { return values[static_cast<std::size_t>(column)]; };
+  for (const std::int32_t column : program_.flow_col) result.flow.push_back(value(column));
+  for (const std::int32_t column : program_.col_of_order) result.ratio.push_back(value(column));
+}
+
 void ClearingModel::read_prices(ClearingResult& result) const {
   const HighsSolution& solution = solver_.getSolution();
   const auto price = [&](std::size_t balance) {
@@ -126,13 +145,40 @@ void ClearingModel::read_prices(ClearingResult& result) const {
     if (row < 0) return std::numeric_limits<double>::quiet_NaN();
     return solution.row_dual[static_cast<std::size_t>(row)];
   };
-  const auto value = [&](std::int32_t column) { return solution.col_value[static_cast<std::size_t>(column)]; };
+  result.prices_es.clear();
+  result.prices_pt.clear();
   for (std::size_t p = 0; p < input_.n_periods(); ++p) {
     result.prices_es.push_back(price(2 * p));
     result.prices_pt.push_back(price(2 * p + 1));
-    result.flow.push_back(value(program_.flow_col[p]));
   }
-  for (const std::int32_t column : program_.col_of_order) result.ratio.push_back(value(column));
+  check_income(input_, result);
+}
+
+bool ClearingModel::nobody_buys_back(ClearingResult& result) {
+  struct Offer {
+    double cost = 0.0;
+    std::map<HighsInt, double> power;  // in each balance
+  };
+  std::vector<Offer> offers(input_.n_par());
+  for (std::size_t k = 0; k < input_.n_sco(); ++k) offers[k].cost = input_.sco_mic[k] / input_.dt;
+  for (std::size_t i = 0; i < input_.n_orders(); ++i) {
+    const std::int64_t g = paradox_index(input_, i);
+    if (g < 0) continue;
+    Offer& offer = offers[static_cast<std::size_t>(g)];
+    const double power = result.ratio[i] * input_.power[i];
+    offer.cost += input_.price[i] * power;
+    if (input_.zone[i] < 2) offer.power[program_.balance_row[2 * input_.period_idx[i] + input_.zone[i]]] += power;
+  }
+  const double welfare = solver_.getInfo().objective_function_value;
+  for (std::size_t g = 0; g < input_.n_par(); ++g) {
+    if (!result.paradox_cleared[g]) continue;
+    const auto rows = std::views::keys(offers[g].power) | std::ranges::to<std::vector>();
+    const auto power = std::views::values(offers[g].power) | std::ranges::to<std::vector>();
+    solver_.addCol(offers[g].cost, 0.0, 1.0, static_cast<HighsInt>(rows.size()), rows.data(), power.data());
+  }
+  constexpr double rounding = 1e-9;
+  return solve(solver_, result.t_lp_s) == optimal &&
+         solver_.getInfo().objective_function_value <= welfare + rounding * (1.0 + std::abs(welfare));
 }
 
 }  // namespace zelk::clearing

@@ -38,7 +38,9 @@ class ClearingModel {
   HighsLp allowed_program(const std::vector<std::uint8_t>& sco_allowed,
                           const std::vector<std::uint8_t>& block_allowed) const;
   void pass(HighsLp lp);
+  void read_shares(ClearingResult& result) const;
   void read_prices(ClearingResult& result) const;
+  bool nobody_buys_back(ClearingResult& result);
 
   ClearingInput input_;
   ClearingProgram program_;

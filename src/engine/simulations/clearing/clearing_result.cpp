@@ -5,6 +5,7 @@
 namespace zelk::clearing {
 
 std::int64_t paradox_index(const ClearingInput& input, std::size_t order) {
+  if (!input.is_sell[order]) return -1;
   const std::int32_t sco = input.sco_idx[order];
   const std::int32_t block = input.block_idx[order];
   if (sco >= 0 && input.sco_mic[static_cast<std::size_t>(sco)] > 0.0) return sco;
@@ -34,7 +35,7 @@ void check_income(const ClearingInput& input, ClearingResult& result) {
   std::vector<Sales> sales(input.n_par());
   result.paradox_cleared.assign(input.n_par(), 0);
   for (std::size_t i = 0; i < input.n_orders(); ++i) {
-    const std::int64_t g = input.is_sell[i] ? paradox_index(input, i) : -1;
+    const std::int64_t g = paradox_index(input, i);
     const double sold = result.ratio[i] * input.power[i] * input.dt;
     if (g < 0 || sold <= least_energy) continue;
     sales[static_cast<std::size_t>(g)].add(sold, market_price(input, result, i), input.price[i]);

@@ -29,8 +29,8 @@ struct ClearingResult {
   double t_lp_s = 0.0;
 };
 
-/// The paradoxical order that the income of a sell order counts for: its complex order if that has an income condition,
-/// else its block, else -1.
+/// The paradoxical order that the income of an order counts for: of a sell order its complex order if that has an
+/// income condition, else its block; else -1.
 std::int64_t paradox_index(const ClearingInput& input, std::size_t order);
 
 /// The price at which an order trades.
