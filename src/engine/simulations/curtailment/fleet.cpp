@@ -42,10 +42,11 @@ std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const Curtailmen
   for (const auto& generator : grid.generators) {
     const std::string kind = class_of(*generator);
     GeneratorRole& role = roles.emplace_back();
-    role.sheds = !std::ranges::contains(options.non_curtailed_techs, kind);
+    const Tier tier = tier_of(kind, options);
+    role.sheds = tier != Tier::Never;
     role.is_in_country = country_of(*generator) == options.country_name;
     if (!role.is_in_country) continue;
-    role.tier = tier_of(kind, options);
+    role.tier = tier;
     role.assists =
         std::ranges::contains(options.assisting_techs, kind) && !upper_case(generator->code).starts_with("AGG-");
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/compiler/events.hpp"
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
@@ -28,11 +29,12 @@ arma::vec find_available_power(const NumericalCircuit& circuit, const std::vecto
 /// Lowers the machines of each bus alike.
 void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, const arma::vec& power) {
   const arma::vec available = find_available_power(circuit, roles);
-  GeneratorData& machines = circuit.generator_data;
+  const GeneratorData& machines = circuit.generator_data;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     if (!may_shed(machines, roles, i)) continue;
     const auto bus = machines.bus_idx[i];
-    machines.p[i] *= 1.0 - std::min(power[bus] / available[bus], 1.0);
+    scale_power(circuit, {static_cast<std::int64_t>(i), DeviceKindCode::Generator},
+                1.0 - std::min(power[bus] / available[bus], 1.0));
   }
 }
 
