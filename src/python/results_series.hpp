@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/core/results.hpp"
 #include "engine/simulations/results/series.hpp"
 #include "python/bind.hpp"
 
