@@ -74,8 +74,7 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   const double e_max = step.per_unit(batteries.e_max[i]);
   step.vars.battery_vars.ppos[i] = power.ppos;
   step.vars.battery_vars.pneg[i] = power.pneg;
-  LpAtom before = energy_before(step, i);
-  if (auto* energy = std::get_if<double>(&before.value)) *energy = std::min(std::max(*energy, e_min), e_max);
+  const LpAtom before = energy_before(step, i);
   const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
   step.vars.battery_vars.e[i] = e;
   LpExp gain = batteries.charge_efficiency[i] * power.pneg;

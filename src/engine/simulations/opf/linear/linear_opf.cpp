@@ -185,8 +185,12 @@ void dump(const LpModel& model) {
   if (!model.writeLP(path)) std::cerr << "Error writing LP to " << path << std::endl;
 }
 
+/// What the grid says. A battery beyond its limits begins at them.
 StoredEnergy stored_in(const NumericalCircuit& nc) {
-  return {.batteries = nc.battery_data.enom % nc.battery_data.soc_0, .reservoirs = nc.fluid_node_data.initial_level};
+  const BatteryData& batteries = nc.battery_data;
+  const arma::vec energy = batteries.enom % batteries.soc_0;
+  return {.batteries = arma::min(arma::max(energy, batteries.e_min), batteries.e_max),
+          .reservoirs = nc.fluid_node_data.initial_level};
 }
 
 int year_of(double time_stamp) {

@@ -41,8 +41,8 @@ class LastStep {
     stored();
     return vars_;
   }
-  /// The same, but faster in large grids, for a limit that such a rule can judge: steps get one model where it finds
-  /// that they need it. Until then each is the first.
+  /// The same, but faster in large grids, for a limit between neighbouring steps that such a rule can judge: these get
+  /// one model where it finds that they need it. Until then each is the first.
   const LinearOpfVars* vars(CanFollow rule) {
     rules_.insert(rule);
     return vars_;
