@@ -251,6 +251,7 @@ TEST_CASE("A candidate feeds in nothing and costs nothing before it is built") {
                                               .capex = 15.0,
                                               .build_status = BuildStatus::Candidate});
   set_series(old->cost, {10.0, 40.0, 10.0});
+  candidate->P.set(2, 0.0);  // when the sun is down
   for (const auto& [is_dispatched, power] : {std::pair(true, 100.0), std::pair(false, 80.0)}) {
     candidate->enabled_dispatch.fill(is_dispatched);
     options.time_grouping = TimeGrouping::Hourly;  // who doesn't see the cheap third hour builds in the second

@@ -155,15 +155,12 @@ LpExp add_given_power(OpfStep& step, std::size_t i) {
   GenerationVars& vars = step.vars.gen_vars;
   const double P0 = step.per_unit(generators.p[i]);
   LpExp cost;
-  LpExp built = 1.0;
+  const LpExp built = is_candidate(step, i) ? LpExp(add_candidate(step, i)) : LpExp(1.0);
   vars.p[i] = P0;
   if (P0 != 0.0) {
     const LpVarPtr shedding = step.add_var("gen_shedding_", i, 0.0, std::abs(P0));
     vars.shedding[i] = shedding;
-    if (is_candidate(step, i)) {
-      built = add_candidate(step, i);
-      step.add_cst("gen_given_", i, shedding - std::abs(P0) * built <= 0.0);
-    }
+    if (is_candidate(step, i)) step.add_cst("gen_given_", i, shedding - std::abs(P0) * built <= 0.0);
     vars.p[i] = P0 * built + (P0 > 0.0 ? -1.0 : 1.0) * LpExp(shedding);
     const double price = step.options.use_glsk_as_cost ? generators.shift_key[i] : generators.cost_1[i];
     cost.addTerm(*shedding, P0 > 0.0 ? price : withdrawal_shedding_cost);
