@@ -65,6 +65,15 @@ TEST_CASE("a device that regulates a bus of another grid is told") {
   CHECK(warnings(grid) == Texts{message + "G", message + "T"});
 }
 
+TEST_CASE("an area that isn't in the grid is told once") {
+  MultiCircuit grid = two_buses();
+  const auto area = std::make_shared<Area>("south");
+  for (const auto& bus : grid.buses) bus->area = area;
+  CHECK(warnings(grid) == Texts{"An area that buses name isn't in the grid|south"});
+  grid.areas.push_back(area);
+  CHECK(warnings(grid).empty());
+}
+
 TEST_CASE("a transformer without impedances makes one bus of those it joins, and says so") {
   MultiCircuit grid = two_buses();
   const auto transformer =

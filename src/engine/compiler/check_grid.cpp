@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "engine/compiler/device_series.hpp"
 #include "engine/compiler/impedance.hpp"
@@ -76,6 +77,16 @@ class Check {
       warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
     } else if (std::ranges::count_if(transformer.windings(), is_bare) > 1) {
       warn(transformer, "A transformer without impedances makes one bus of those it joins");
+    }
+  }
+
+  /// Its buses may be many: one line tells of all.
+  void check_areas() {
+    const Positions<Area> position(grid_.areas);
+    std::set<std::shared_ptr<Area>> missing;
+    for (const auto& bus : grid_.buses) {
+      const bool is_missing = bus->area && position[bus->area] < 0;
+      if (is_missing && missing.insert(bus->area).second) warn(*bus->area, "An area that buses name isn't in the grid");
     }
   }
 
@@ -243,6 +254,7 @@ GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_posi
   check_lists(grid.fluid_nodes, grid.fluid_turbines, grid.fluid_pumps, grid.fluid_p2xs);
   for (const auto& transformer : grid.transformer_3ws) check.check_windings(*transformer);
   for (const auto& transformer : grid.transformers_nw) check.check_windings(*transformer);
+  check.check_areas();
   if (!reads_phases) check.report_phases();
   return std::move(check.findings);
 }
