@@ -39,6 +39,16 @@ TEST_CASE("a new record is in service, joins nothing and counts from zero") {
   CHECK(branches.C_branch_bus_f().n_nonzero == 0);
 }
 
+TEST_CASE("the lists leave out no column") {
+  for_each_record([]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    CAPTURE(record.name);
+    std::size_t other_members = 0;
+    if constexpr (requires { &Data::any_pf_control; }) other_members = alignof(Data);
+    if constexpr (std::is_same_v<Data, GeneratorData>) other_members = sizeof(Data::name_to_idx);
+    CHECK(sizeof(Data) == end_of_columns<Data>() + other_members);
+  });
+}
+
 TEST_CASE("every column of every record survives an island cut") {
   // Four buses and four elements of each kind; the odd ones make the island.
   CircuitSizes sizes;

@@ -65,6 +65,7 @@ def empty_results(nt=3):
 def test_results_can_be_written_as_a_whole_and_by_rows():
     results = empty_results()
     arrays = [name for name, value in vars(type(results)).items() if isinstance(value, property)]
+    assert len(arrays) == 54
     shapes = {name: np.shape(getattr(results, name)) for name in arrays}
     assert shapes["Sf"] == (3, 2) and shapes["load_power"] == (3, 6) and shapes["power_by_technology"] == (3, 14)
     assert shapes["nodal_capacity"] == (3, 0) and shapes["converged"] == (3,)

@@ -128,6 +128,17 @@ TEST_CASE("where an HVDC line with a given power delivers less than the load beh
   CHECK(mentions(results.logger, "4 MVA"));
 }
 
+TEST_CASE("where an HVDC line can't deliver the reactive power of the load behind it, its rating is named") {
+  MultiCircuit grid = two_units();
+  const auto village = add_bus(grid, {.name = "village"});
+  add_load(grid, {.bus = village, .P = 10.0, .Q = 44.0});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = village, .rate = 40.0});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  CHECK(results.converged[0] == 0);
+  CHECK(mentions(results.logger, "the upper limit of the reactive power of HVDC line"));
+  CHECK(mentions(results.logger, "4 MVA"));
+}
+
 TEST_CASE("whoever holds a voltage delivers reactive power, though its active power is given") {
   const auto is_solved = [](auto&& add_support) {
     MultiCircuit grid = two_units();
