@@ -79,9 +79,6 @@ void compile_converters(Compilation& c);
 void compile_hvdc_lines(Compilation& c);
 void compile_fluid_devices(Compilation& c);
 
-/// What the powers of a device are divided by to bring them to MW and MVAr.
-inline double unit_of(const InjectionParent& device) { return device.use_kw ? 1000.0 : 1.0; }
-
 /// The bus whose voltage a unit regulates at this step, -1: its own.
 inline std::int64_t regulated_bus(const Compilation& c, const Profile<std::shared_ptr<Bus>>& control_bus) {
   return c.options.control_remote_voltage ? c.position_of(c.at(control_bus)) : -1;

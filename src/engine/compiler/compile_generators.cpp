@@ -56,8 +56,8 @@ void compile_nameplate(GeneratorData& data, std::size_t i, const Generator& gene
   data.dead_band[i] = generator.dead_band;
   data.startup_cost[i] = generator.startup_cost;
   data.shutdown_cost[i] = generator.shutdown_cost;
-  data.ramp_up[i] = generator.ramp_up;
-  data.ramp_down[i] = generator.ramp_down;
+  data.ramp_up[i] = generator.ramp_up / unit_of(generator);
+  data.ramp_down[i] = generator.ramp_down / unit_of(generator);
   data.min_time_up[i] = generator.min_time_up;
   data.min_time_down[i] = generator.min_time_down;
   data.r0[i] = generator.R0;

@@ -63,6 +63,9 @@ class InjectionParent : public PhysicalDevice {
   explicit InjectionParent(InjectionArgs args);
 };
 
+/// What the powers of a device are divided by to bring them to MW and MVAr.
+inline double unit_of(const InjectionParent& device) { return device.use_kw ? 1000.0 : 1.0; }
+
 /// Base of the devices that draw a given power.
 class LoadParent : public InjectionParent {
  public:

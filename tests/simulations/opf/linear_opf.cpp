@@ -410,13 +410,17 @@ TEST_CASE("Losses don't burn what a grid could take, though its values are far a
 }
 
 TEST_CASE("Units change their power as fast as their ramps allow") {
-  MultiCircuit grid = one_bus({50.0, 100.0, 100.0, 20.0});
-  add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 10.0, .ramp_up = 20.0, .ramp_down = 60.0});
-  add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 50.0});
-  const OptimalPowerFlowOptions options{.ramp_constraints = true};
-  CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 70 80 20");
-  set_quarter_hours(grid);
-  CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 50 35 20");
+  for (const double MW : {1.0, 1000.0}) {
+    MultiCircuit grid = one_bus({50.0, 100.0, 100.0, 20.0});
+    add_generator(
+        grid, {.bus = grid.buses[0], .Pmax = 200.0 * MW, .Cost = 10.0, .ramp_up = 20.0 * MW, .ramp_down = 60.0 * MW})
+        ->use_kw = MW == 1000.0;
+    add_generator(grid, {.bus = grid.buses[0], .Pmax = 200.0, .Cost = 50.0});
+    const OptimalPowerFlowOptions options{.ramp_constraints = true};
+    CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 70 80 20");
+    set_quarter_hours(grid);
+    CHECK(series(optimal_power_flow(grid, options).generator_power) == "50 50 35 20");
+  }
 }
 
 TEST_CASE("Running units of an area hold its spinning reserve") {

@@ -31,7 +31,8 @@ MultiCircuit random_grid(unsigned seed, OpfDispatchMode mode) {
   const bool is_committed = mode == OpfDispatchMode::UnitCommitment;
   if (!is_committed) grid.time_array.tail(5) -= 2700.0;  // a step of a quarter-hour
   for (std::size_t i = 0; i < 5; ++i) {
-    const double Pmax = between(20.0, 70.0);
+    const bool is_in_kW = i % 2 == 1;
+    const double Pmax = between(20.0, 70.0) * (is_in_kW ? 1000.0 : 1.0);
     const auto unit = add_generator(grid, {.bus = grid.buses[i % 2],
                                            .Pmin = is_committed ? 0.4 * Pmax : 0.0,
                                            .Pmax = Pmax,
@@ -41,6 +42,7 @@ MultiCircuit random_grid(unsigned seed, OpfDispatchMode mode) {
                                            .shutdown_cost = chance(0.2) ? between(0.0, 100.0) : 0.0,
                                            .ramp_up = ramp * Pmax,
                                            .ramp_down = chance(0.5) ? ramp * Pmax : lp_infinity});
+    unit->use_kw = is_in_kW;
     unit->capex = between(0.0, 20.0);
     if (chance(0.5)) unit->build_status = BuildStatus::Candidate;
     for (std::size_t t = 0; t < grid.nt; ++t) {

@@ -11,6 +11,7 @@
 #include <functional>
 #include <ranges>
 
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/opf_step.hpp"
 
@@ -58,8 +59,8 @@ void add_battery_ramps(OpfStep& step, std::size_t i) {
   const LpExp rise = step.vars.battery_vars.p[i] - last->battery_vars.p[i].toExp();
   const double up = batteries.ramp_up[i];
   const double down = batteries.ramp_down[i];
-  if (down < lp_infinity) step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(step.hours_since_last * down));
-  if (up < lp_infinity) step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(step.hours_since_last * up));
+  if (down < unlimited_power) step.add_cst("batt_ramp_dn_", i, rise >= -step.per_unit(step.hours_since_last * down));
+  if (up < unlimited_power) step.add_cst("batt_ramp_up_", i, rise <= step.per_unit(step.hours_since_last * up));
 }
 
 /// The energy before the step, MWh / Sbase.

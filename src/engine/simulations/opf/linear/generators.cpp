@@ -27,6 +27,7 @@
 #include <cmath>
 
 #include "engine/core/format.hpp"
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/linear_opf.hpp"
 
@@ -62,7 +63,8 @@ bool keep_ramps(const LinearOpfStudy& study, const OptimalPowerFlowResults& resu
   for (std::size_t i = 0; i < study.grid.generators.size(); ++i) {
     const Generator& unit = *study.grid.generators[i];
     const double rise = results.generator_power(i, t) - results.generator_power(i, last);
-    const bool keeps_ramps = rise <= hours * unit.ramp_up + noise && -rise <= hours * unit.ramp_down + noise;
+    const double to_MW = hours / unit_of(unit);
+    const bool keeps_ramps = rise <= to_MW * unit.ramp_up + noise && -rise <= to_MW * unit.ramp_down + noise;
     if (is_dispatched(unit, t) && !keeps_ramps) return false;
   }
   return true;
@@ -247,7 +249,7 @@ void add_ramp(OpfStep& step, std::size_t i, double ramp, const GenerationVars& f
 /// Whether the unit has a ramp that counts.
 bool has_ramp(const OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
-  const bool has_none = generators.ramp_up[i] >= lp_infinity && generators.ramp_down[i] >= lp_infinity;
+  const bool has_none = generators.ramp_up[i] >= unlimited_power && generators.ramp_down[i] >= unlimited_power;
   return step.options.ramp_constraints && !step.options.skip_generation_limits && !has_none;
 }
 
@@ -260,7 +262,7 @@ void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, cons
   const double range = pmax - std::min(generators.pmin[i], 0.0);
   const double up = step.hours_since_last * generators.ramp_up[i];
   const double down = step.hours_since_last * generators.ramp_down[i];
-  if (up > range && generators.ramp_up[i] < lp_infinity) {
+  if (up > range && generators.ramp_up[i] < unlimited_power) {
     step.log.add_warning("Generator ramp up greater than Pmax", generators.names[i], zelk::format("{:f}", up),
                          zelk::format("{:f}", pmax));
   }
