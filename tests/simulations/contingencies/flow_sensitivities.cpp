@@ -5,6 +5,8 @@
 
 #include <doctest/doctest.h>
 
+#include "engine/compiler/events.hpp"
+#include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "tests/console.hpp"
@@ -103,6 +105,32 @@ TEST_CASE("Flows follow a little power as their sensitivities say") {
       const std::complex<double> change = turn * (is_at_from ? more.Sf[k] - less.Sf[k] : less.St[k] - more.St[k]) / 0.2;
       const arma::mat found = sensitivities.of({k});
       CHECK(std::abs(std::complex(found(bus, 0), found(bus, 1)) - change) < tolerance);
+    }
+  }
+}
+
+// Who lets reactive power follow the active one has to tell curtailment and remedial actions: they know a unit by its
+// MW.
+TEST_CASE("A unit that lowers its power changes flows as foreseen, whatever its mode") {
+  const PowerFlowOptions options;
+  const auto flow = [](const auto& results) { return directed(flows_at_stronger_ends(results))[0]; };
+  for (const EnumMember& mode : enum_members<GeneratorControlMode>()) {
+    CAPTURE(mode.name);
+    MultiCircuit grid = two_buses();
+    add_generator(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 30.0})->control_mode =
+        static_cast<GeneratorControlMode>(mode.value);
+    Logger logger;
+    StepCompiler compiler(grid, compile_options_for(options));
+    const NumericalCircuit nc = compiler.compile(logger, 0);
+    const NumericPowerFlowResults solved = multi_island_pf_nc(nc, options);
+    const double foreseen = FlowSensitivities(nc, solved, options).of({0})(1, 0);
+
+    NumericalCircuit scaled = nc;
+    scale_power(scaled, {0, DeviceKindCode::Generator}, 0.998);
+    compiler.redispatch({49.9}, {1}, 1.0);
+    for (const NumericalCircuit& lowered : {scaled, compiler.compile_without(logger, {})}) {
+      const double change = flow(solved) - flow(multi_island_pf_nc(lowered, options));
+      CHECK(change / 0.1 == doctest::Approx(foreseen).epsilon(0.01));
     }
   }
 }
