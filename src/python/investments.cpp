@@ -71,8 +71,8 @@ Power flows: "losses score" in MW; "overload score", what branches carry beyond 
 `cost`; "voltage module_score" and "voltage angle score", what buses are beyond their limits by (pu, rad) times their own
 costs; "financial score", the `CAPEX` of the investments; "Technical score", the sum of the first four.
 
-Optimal power flows: "Average nodal price" per MWh; "CAPEX"; "OPEX", what generators and load shedding cost; "Load
-shedding" and "Generation shedding" in MW; "Fuel usage".)")
+Optimal power flows: "Average nodal price" per MWh, at most what a MWh of load shedding costs; "CAPEX"; "OPEX",
+what generators and load shedding cost; "Load shedding" and "Generation shedding" in MW; "Fuel usage".)")
       .def_readonly("sorting_indices", &R::sorting_indices,
                     "Rows without repeats: first those that no other one beats in all objectives.")
       .def_readonly("best_combination", &R::best_combination, "The best compromise: 1 for each group to build.")

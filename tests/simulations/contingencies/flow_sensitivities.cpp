@@ -115,7 +115,7 @@ TEST_CASE("A unit that lowers its power changes flows as foreseen, whatever its 
   const PowerFlowOptions options;
   const auto flow = [](const auto& results) { return directed(flows_at_stronger_ends(results))[0]; };
   for (const EnumMember& mode : enum_members<GeneratorControlMode>()) {
-    CAPTURE(mode.name);
+    CAPTURE(mode.value);
     MultiCircuit grid = two_buses();
     add_generator(grid, {.bus = grid.buses[1], .P = 50.0, .Q = 30.0})->control_mode =
         static_cast<GeneratorControlMode>(mode.value);

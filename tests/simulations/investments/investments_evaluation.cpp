@@ -248,6 +248,11 @@ TEST_CASE("a dispatch shows what a line does to prices and costs") {
   const auto two = screen(grid, options);
   CHECK(arma::approx_equal(objectives_of(two, {1, 0}), arma::rowvec{10, 7, 150 * 10, 0, 0, 0}, "absdiff", 1e-6));
   CHECK(objectives_of(two, {0, 0})[0] == Approx((80 * 505 + 50 * 10) / 130.0));
+
+  // Those who do without 20 and 30 MW lose less by it than the 505 that a bus pays on average.
+  add_load(grid, {.bus = b2, .name = "boiler", .P = 30.0, .Cost = 30.0});
+  options.time_indices = {1};
+  CHECK(objectives_of(screen(grid, options), {0, 0})[0] == Approx((20 * 1000 + 30 * 30) / 50.0));
 }
 
 TEST_CASE("results do not depend on the number of threads") {

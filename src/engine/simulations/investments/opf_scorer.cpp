@@ -24,7 +24,7 @@ unsigned threads_with_memory(const MultiCircuit& grid, int n_threads, std::size_
   return static_cast<unsigned>(std::min<double>(requested_threads(n_threads), usable_memory() / bytes));
 }
 
-/// What more power would cost on average, or less where it is cheaper to do without.
+/// The mean price of the buses, at most what a MWh costs on average that loads do without.
 double price_at(const OptimalPowerFlowResults& results, std::uint64_t t) {
   const double price = arma::mean(results.bus_shadow_prices.col(t));
   const double shed = arma::accu(results.load_shedding.col(t));
