@@ -1,9 +1,11 @@
 #include <doctest/doctest.h>
 
-#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/compiler/compile.hpp"
 #include "engine/devices/groups.hpp"
+#include "tests/grids.hpp"
 
 using namespace zelk;
+using namespace zelk::test;
 
 namespace {
 
@@ -96,6 +98,21 @@ TEST_CASE("events change the circuit and say what each bus gains") {
     CHECK(arma::approx_equal(circuit.set_contingencies_status(events, true), -row.change, "absdiff", 1e-12));
     CHECK(arma::approx_equal(circuit.get_power_injections(), before, "absdiff", 1e-12));
   }
+}
+
+TEST_CASE("a unit has the reactive limits of the power that an event leaves it") {
+  MultiCircuit grid = two_buses();
+  add_generator(grid, {.bus = grid.buses[1],
+                       .idtag = "unit",
+                       .P = 100.0,
+                       .q_points = {{0.0, -10.0, 10.0}, {100.0, -20.0, 50.0}},
+                       .use_reactive_power_curve = true});
+  Logger logger;
+  NumericalCircuit circuit = compile(grid, logger);
+  circuit.apply_contingencies({std::make_shared<Contingency>(
+      ContingencyArgs{.device_idtag = "unit", .prop = ContingencyOperationTypes::PowerPercentage, .value = 50.0})});
+  CHECK(circuit.generator_data.qmin[0] == -15.0);
+  CHECK(circuit.generator_data.qmax[0] == 30.0);
 }
 
 TEST_CASE("a bus is held no longer than the unit that held it runs") {

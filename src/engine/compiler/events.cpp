@@ -106,6 +106,12 @@ class EventApplier {
   bool changes_types_ = false;  // some device that holds a voltage has been switched
 };
 
+void scale_unit(GeneratorData& units, arma::uword k, double factor) {
+  units.p(k) *= factor;
+  const GeneratorQCurve& curve = units.q_curve[k];
+  if (!curve.get_data().empty()) std::tie(units.qmin(k), units.qmax(k)) = curve.get_q_limits(units.p(k));
+}
+
 }  // namespace
 
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
@@ -116,10 +122,10 @@ bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double
       circuit.hvdc_data.Pset(k) *= factor;
       return true;
     case DeviceKindCode::Generator:
-      circuit.generator_data.p(k) *= factor;
+      scale_unit(circuit.generator_data, k, factor);
       return true;
     case DeviceKindCode::Battery:
-      circuit.battery_data.p(k) *= factor;
+      scale_unit(circuit.battery_data, k, factor);
       return true;
     case DeviceKindCode::Load: {
       LoadData& loads = circuit.load_data;
