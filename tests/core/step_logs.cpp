@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -63,4 +64,20 @@ TEST_CASE("what steps repeat is said once, and what they vary a hundred times") 
   CHECK(said[1] == "no rating/L2/");
   CHECK(said[101] == "not solved/A/99");
   CHECK(said[102] == "Further entries of this kind are not listed: not solved//900");
+}
+
+TEST_CASE("a device whose trouble begins late in the year is named, and the log stays short") {
+  StepLogs logs({});
+  for (std::size_t step = 0; step < 8760; ++step) {
+    const std::string t = std::to_string(step);
+    Logger log;
+    log.add_error("no solution", "north@t=" + t);
+    if (step > 5000) log.add_error("no solution", "south@t=" + t);
+    log.add_info("status", "t=" + t);
+    log.add_info("tried", "combination " + t);
+    logs.add(step, std::move(log));
+  }
+  const std::vector<std::string> said = texts(logs.finish());
+  CHECK(std::ranges::contains(said, "no solution/south@t=5001/"));
+  CHECK(said.size() == 100 + 1 + 100 + 1000 + 3);
 }

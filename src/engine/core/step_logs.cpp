@@ -2,8 +2,16 @@
 
 namespace zelk {
 
+namespace {
+
+/// "L1@" of "L1@t=5": a log names the step behind the device, or alone.
+std::string without_step(const std::string& device) { return device.substr(0, device.rfind("t=")); }
+
+}  // namespace
+
 void StepLogs::append(std::vector<LogEntry> entries) {
   constexpr std::size_t most_steps = 100;
+  constexpr std::size_t most_devices = 1000;  // some studies name combinations of devices, each another one
   ++count_;
   for (LogEntry& entry : entries) {
     std::vector<std::string> words = entry.to_list();
@@ -11,13 +19,16 @@ void StepLogs::append(std::vector<LogEntry> entries) {
     if (said_.contains(words)) continue;
 
     Message& message = messages_[{entry.severity, entry.msg}];
-    if (message.steps == 0 || message.last_step != count_) {
-      if (message.steps == most_steps) {
+    const bool is_first_of_device =
+        message.devices.size() < most_devices && message.devices.insert(without_step(entry.device)).second;
+    if (message.last_step != count_) {
+      if (message.steps < most_steps) {
+        ++message.steps;
+        message.last_step = count_;
+      } else if (!is_first_of_device) {
         ++message.omitted;
         continue;
       }
-      ++message.steps;
-      message.last_step = count_;
     }
     said_.insert(std::move(words));
     log_.entries.push_back(std::move(entry));

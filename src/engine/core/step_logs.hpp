@@ -14,8 +14,9 @@ namespace zelk {
 
 /// Makes one log of what the steps of a study say: in their order, whichever threads they run on.
 ///
-/// A year of trouble has to stay readable. What an earlier step has said word for word is not repeated, and a message
-/// that each step tells with values of its own is kept from a hundred steps; of the others their number.
+/// A year of trouble has to stay readable. What an earlier step has said word for word is not repeated. A message that
+/// each step tells with values of its own is kept from a hundred steps, and from later ones where it names a device for
+/// the first time; of the others their number.
 class StepLogs {
  public:
   /// The steps' entries follow those of `before`.
@@ -30,8 +31,9 @@ class StepLogs {
 
  private:
   struct Message {
-    std::size_t steps = 0;  // that have told it with something new
+    std::size_t steps = 0;  // that are kept whole
     std::size_t last_step = 0;
+    std::set<std::string> devices;
     std::uint64_t omitted = 0;
   };
 

@@ -310,7 +310,7 @@ void solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::opti
   timing.start_part();
   const LpResult result = model.solve(options, solver_threads);
   timing.print("solve_s", false, " status=" + result.status_name);
-  const std::string first_step = zelk::format("time step {}", steps[0]);
+  const std::string first_step = zelk::format("t={}", steps[0]);
   log.add_info("Status", first_step, result.status_name);
   if (!result.optimal) {
     for (const std::uint64_t t : steps) results.clear_step(t);  // which alone may have had a plan
