@@ -69,10 +69,13 @@ TEST_CASE("every column of every record survives an island cut") {
     if constexpr (requires { data.T; }) data.T = {2, 3, 0, 1};
   });
 
+  whole.group_data.area_reserves = {7.0};
+
   Logger logger;
   const NumericalCircuit island = whole.get_island({1, 3}, logger);
   CHECK(island.Sbase == 50.0);
   CHECK(island.t_idx == 3);
+  CHECK(island.group_data.area_reserves.front() == 7.0);
   CHECK(!logger.has_logs());
   for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
     constexpr bool stays_whole = std::is_same_v<Data, FluidNodeData> || std::is_same_v<Data, FluidPathData>;

@@ -29,8 +29,8 @@ struct BusData {
   arma::vec installed_power;       // MW
   arma::vec srap_available_power;  // MW
   arma::ivec is_dc;
-  arma::ivec areas;        // -1: none
-  arma::ivec substations;  // -1: none
+  arma::ivec areas;        // position in the grid's list, -1: none
+  arma::ivec substations;  // likewise
   arma::vec q_shared_total;
   arma::vec q_fixed;
   arma::vec ii_fixed;
@@ -57,6 +57,12 @@ struct BusData {
                       COLUMN_OF(BusTotals, q_shared_total), COLUMN_OF(BusTotals, q_fixed),
                       COLUMN_OF(BusTotals, ii_fixed), COLUMN_OF(BusTotals, b_fixed), COLUMN_OF(Origins, original_idx));
   }
+};
+
+/// What the grid asks of groups of buses: an entry for each group of a list. The columns of `BusData` tell which group
+/// each bus belongs to, and every island has them all.
+struct GroupData {
+  arma::vec area_reserves;  // MW that the units of each area hold ready
 };
 
 }  // namespace zelk

@@ -9,8 +9,9 @@ void compile_buses(Compilation& c) {
   const Positions<Area> area_position(c.grid.areas);
   const Positions<Substation> substation_position(c.grid.substations);
 
-  c.circuit.area_reserves.set_size(c.grid.areas.size());
-  std::ranges::transform(c.grid.areas, c.circuit.area_reserves.begin(),
+  arma::vec& reserves = c.circuit.group_data.area_reserves;
+  reserves.set_size(c.grid.areas.size());
+  std::ranges::transform(c.grid.areas, reserves.begin(),
                          [&](const auto& area) { return area->get_spinning_reserve_requirement_at(c.circuit.t_idx); });
 
   c.for_each(c.grid.buses, 0, [&](const Bus& bus, std::size_t i) {

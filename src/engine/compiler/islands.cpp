@@ -186,6 +186,7 @@ class IslandCutter {
     NumericalCircuit island;
     island.Sbase = whole_.Sbase;
     island.t_idx = whole_.t_idx;
+    island.group_data = whole_.group_data;
     island.active_branch_data.any_pf_control = whole_.active_branch_data.any_pf_control;
     const auto new_position = [&](Holds holds, arma::sword old) -> arma::sword {
       if (holds == Holds::Buses)

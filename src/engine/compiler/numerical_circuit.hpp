@@ -85,7 +85,7 @@ struct NumericalCircuit {
   FluidTurbineData fluid_turbine_data;
   FluidPumpData fluid_pump_data;
   FluidP2xData fluid_p2x_data;
-  arma::vec area_reserves;            // MW that the units of each area hold ready
+  GroupData group_data;
   std::vector<std::int64_t> bus_map;  // the bus that stands for each one since `process_reducible_branches`
   bool branches_reduced = false;
 

@@ -25,12 +25,12 @@ const Meanings of_reserves{
 void add_spinning_reserves(OpfStep& step) {
   const GeneratorData& generators = step.nc.generator_data;
   GenerationVars& vars = step.vars.gen_vars;
-  const arma::vec& requirements = step.nc.area_reserves;
+  const arma::vec& requirements = step.nc.group_data.area_reserves;
   std::vector<LpExp> reserves(requirements.n_elem);
   for (std::size_t i = 0; i < generators.nelm; ++i) {
     if (!generators.active[i] || !generators.dispatchable[i]) continue;
     const arma::sword area = step.nc.bus_data.areas[generators.given_bus_idx[i]];
-    if (area < 0 || static_cast<std::size_t>(area) >= reserves.size()) continue;
+    if (area < 0) continue;
     const double pmax = step.per_unit(generators.pmax[i]);
     const LpVarPtr reserve = step.add_var("gen_reserve_", i, 0.0, std::max(pmax, 0.0));
     vars.reserve[i] = reserve;
