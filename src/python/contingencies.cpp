@@ -50,17 +50,17 @@ Without `pf_options` its power flows are linear ones, those after each outage to
                "*PowerFlow*: what a power flow for every outage gives. No other is supported."));
 }
 
-/// The columns of the report, as arguments and as properties. A flag may be left out.
-auto entry_fields() {
-  const auto field = []<typename Value>(const ReportColumn<ContingencyTableEntry, Value>& column) {
-    if constexpr (std::is_same_v<Value, bool>) {
-      return optional(column.value, column.name, column.doc);
-    } else {
-      return required(column.value, column.name, column.doc);
-    }
+/// The columns of the report, as arguments and as properties. Scripts give the first ones by their place: later ones
+/// may be left out.
+template <std::size_t... i>
+auto entry_fields(std::index_sequence<i...>) {
+  constexpr std::size_t required_columns = 20;
+  const auto field = []<bool is_required, typename Value>(std::bool_constant<is_required>,
+                                                          const ReportColumn<ContingencyTableEntry, Value>& column) {
+    return Argument<ContingencyTableEntry, Value, is_required>{column.value, column.name, column.doc};
   };
-  return std::apply([&](const auto&... columns) { return std::tuple{field(columns)...}; },
-                    ContingencyTableEntry::columns());
+  const auto columns = ContingencyTableEntry::columns();
+  return std::tuple{field(std::bool_constant<(i < required_columns)>(), std::get<i>(columns))...};
 }
 
 /// Binds a method that takes the columns of a row.
@@ -84,24 +84,21 @@ void analyze(ContingencyResultsReport& report, std::uint64_t t, double t_prob, c
              bool using_srap, const arma::vec& srap_ratings, double srap_dead_band, double srap_max_power,
              bool srap_rever_to_nominal_rating, const LinearMultiContingency& contingency, const arma::mat& PTDF,
              const arma::vec& available_power, const arma::mat& srap_used_power) {
-  const PassiveBranchData& branches = nc.passive_branch_data;
-  const OverloadJudge judge{.t = t,
-                            .t_prob = t_prob,
-                            .monitored = monitored,
-                            .names = branches.names,
-                            .rates = branches.rates,
-                            .contingency_rates = branches.contingency_rates,
-                            .srap_ratings = srap_ratings,
-                            .F = to_positions(F),
-                            .T = to_positions(T),
-                            .bus_area_indices = bus_area_indices,
-                            .area_names = area_names,
-                            .contingency_dead_band = contingency_dead_band,
-                            .use_srap = using_srap,
-                            .srap_top_n = top_n,
-                            .srap_max_power = srap_max_power,
-                            .srap_dead_band = srap_dead_band,
-                            .srap_rever_to_nominal_rating = srap_rever_to_nominal_rating};
+  OverloadJudge judge = OverloadJudge::of(nc.passive_branch_data, ContingencyAnalysisOptions());
+  judge.t = t;
+  judge.t_prob = t_prob;
+  judge.monitored = monitored;
+  judge.srap_ratings = srap_ratings;
+  judge.F = to_positions(F);
+  judge.T = to_positions(T);
+  judge.bus_area_indices = bus_area_indices;
+  judge.area_names = area_names;
+  judge.contingency_dead_band = contingency_dead_band;
+  judge.use_srap = using_srap;
+  judge.srap_top_n = top_n;
+  judge.srap_max_power = srap_max_power;
+  judge.srap_dead_band = srap_dead_band;
+  judge.srap_rever_to_nominal_rating = srap_rever_to_nominal_rating;
   const auto sensitivity = [&](const arma::uvec& branches) -> arma::mat {
     const arma::mat factors(contingency.mlodf_factors);
     return (PTDF.rows(branches) + factors.rows(branches) * PTDF.rows(contingency.branch_indices)).t();
@@ -127,7 +124,7 @@ void bind_report(py::module_& m) {
         def_settings(entry, "Constructor for ContingencyTableEntry.", fields...);
         def_add(report, fields...);
       },
-      entry_fields());
+      entry_fields(std::make_index_sequence<std::tuple_size_v<decltype(E::columns())>>()));
 
   report.def(py::init<>())
       .def_readonly("entries", &R::entries, py::return_value_policy::copy, "Copies of the rows.")

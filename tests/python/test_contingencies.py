@@ -264,6 +264,77 @@ def test_a_branch_ends_in_the_area_of_its_own_bus_where_a_closed_switch_joins_it
     assert {(row.area_from, row.area_to) for row in rows if row.base_name == "01"} == {("south", "south")}
 
 
+def test_scripts_make_rows_as_they_always_did():
+    """Whatever columns come later: these 20 are given by their place, and suffice."""
+    given = [3, 0.5, 1, 2, "north", "south", "line", "outage", 100.0, 110.0, 120.0, 50 + 1j, 115 + 0j, 100 + 0j]
+    given += [0.5, 1.15, 1.0, "Overload not acceptable", "SRAP applicable", 15.0]
+    names = """time_index t_prob mon_idx con_group_idx area_from area_to base_name contingency_name base_rating
+        contingency_rating srap_rating base_flow post_contingency_flow post_srap_flow base_loading
+        post_contingency_loading post_srap_loading msg_ov msg_srap srap_power""".split()
+    report = pz.ContingencyResultsReport()
+    report.add(*given)
+    for row in (pz.ContingencyTableEntry(*given), pz.ContingencyTableEntry(**dict(zip(names, given))), *report.entries):
+        assert [getattr(row, name) for name in names] == given and not row.solved_by_srap
+    assert pz.ContingencyTableEntry(*given, True).solved_by_srap
+    with pytest.raises(TypeError):
+        pz.ContingencyTableEntry(*given[:-1])
+
+
+def test_a_script_judges_outages_as_the_study_does():
+    """The village feeds in 80 MW. Without a line at either side, it has to send less over the other."""
+    grid = ring()
+    grid.add_generator(pz.Generator(nt=1, bus=grid.buses[2], P=80.0))
+    areas = [pz.Area(name="north"), pz.Area(name="south")]
+    for area in areas:
+        grid.add_area(area)
+    for bus, i in zip(grid.buses, (0, 1, 1)):
+        bus.area = areas[i]
+    for line in grid.lines:
+        line.protection_rating_factor.fill(2.0)
+    grid.contingency_groups = grid.contingency_groups[:3]
+    study = pz.run_contingencies_at(grid, linear(detailed_massive_report=True, use_srap=True, srap_top_n=1))
+
+    nc = pz.compile(grid)
+    branches, buses = nc.passive_branch_data, nc.bus_data
+    lin = pz.LinearAnalysis(nc)
+    contingencies = pz.LinearMultiContingencies(grid, grid.contingency_groups)
+    contingencies.compute(lin, 0.0, 0.0)
+    base = lin.get_flows(nc.get_power_injections().real)
+    report = pz.ContingencyResultsReport()
+    for i, (group, factors) in enumerate(zip(grid.contingency_groups, contingencies.multi_contingencies)):
+        flows = factors.get_contingency_flows(base)
+        report.analyze(
+            t=0,
+            t_prob=1.0,
+            mon_idx=np.arange(3, dtype=np.uint64),
+            nc=nc,
+            base_flow=base,
+            base_loading=base / branches.rates,
+            contingency_flows=flows,
+            contingency_loadings=flows / branches.rates,
+            contingency_idx=i,
+            contingency_group=group,
+            contingency_dead_band=0.0,
+            F=branches.F,
+            T=branches.T,
+            bus_area_indices=buses.areas.astype(np.uint64),
+            area_names=["north", "south"],
+            detailed_massive_report=True,
+            top_n=1,
+            using_srap=True,
+            srap_ratings=branches.protection_rates,
+            srap_dead_band=10.0,
+            srap_max_power=1400.0,
+            srap_rever_to_nominal_rating=False,
+            multi_contingency=factors,
+            PTDF=lin.PTDF,
+            available_power=buses.srap_available_power,
+            srap_used_power=np.zeros((3, 3)),
+        )
+    assert report.to_string(6) == study.report.to_string(6)
+    assert {row.solved_by_srap for row in report.entries} == {True, False}
+
+
 def test_options_hold_their_own_settings():
     power_flow = pz.PowerFlowOptions(max_iter=7)
     options = pz.ContingencyAnalysisOptions(power_flow, srap_max_power=100)

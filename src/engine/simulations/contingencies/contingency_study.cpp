@@ -52,26 +52,13 @@ ContingencyStudy::ContingencyStudy(const MultiCircuit& grid, const ContingencyAn
 }
 
 OverloadJudge ContingencyStudy::make_judge(const NumericalCircuit& nc, std::size_t t) const {
-  const PassiveBranchData& branches = nc.passive_branch_data;
-  std::deque<std::string> area_names;
-  for (const auto& area : grid.areas) area_names.push_back(area->name);
-  return {.t = t,
-          .t_prob = 1.0,
-          .monitored = branches.get_flagged_branch_indices(),
-          .names = branches.names,
-          .rates = branches.rates,
-          .contingency_rates = branches.contingency_rates,
-          .srap_ratings = branches.protection_rates,
-          .F = F,
-          .T = T,
-          .bus_area_indices = positions_or_first(nc.bus_data.areas),
-          .area_names = area_names,
-          .contingency_dead_band = options.contingency_dead_band,
-          .use_srap = options.use_srap,
-          .srap_top_n = options.srap_top_n,
-          .srap_max_power = options.srap_max_power,
-          .srap_dead_band = options.srap_dead_band,
-          .srap_rever_to_nominal_rating = options.srap_rever_to_nominal_rating};
+  OverloadJudge judge = OverloadJudge::of(nc.passive_branch_data, options);
+  judge.t = t;
+  judge.F = F;
+  judge.T = T;
+  judge.bus_area_indices = positions_or_first(nc.bus_data.areas);
+  for (const auto& area : grid.areas) judge.area_names.push_back(area->name);
+  return judge;
 }
 
 IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <ranges>
 
+#include "engine/compiler/branch_data.hpp"
+#include "engine/simulations/contingencies/contingency_options.hpp"
+
 namespace zelk {
 
 namespace {
@@ -66,6 +69,20 @@ std::vector<Shed> find_relief(double flow, double rating, const arma::mat& sensi
     if (std::abs(left) <= rating * (1.0 + rounding)) return sheds;
   }
   return {};
+}
+
+OverloadJudge OverloadJudge::of(const PassiveBranchData& branches, const ContingencyAnalysisOptions& options) {
+  return {.monitored = branches.get_flagged_branch_indices(),
+          .names = branches.names,
+          .rates = branches.rates,
+          .contingency_rates = branches.contingency_rates,
+          .srap_ratings = branches.protection_rates,
+          .contingency_dead_band = options.contingency_dead_band,
+          .use_srap = options.use_srap,
+          .srap_top_n = options.srap_top_n,
+          .srap_max_power = options.srap_max_power,
+          .srap_dead_band = options.srap_dead_band,
+          .srap_rever_to_nominal_rating = options.srap_rever_to_nominal_rating};
 }
 
 ContingencyTableEntry OverloadJudge::describe(arma::uword m, double base_flow, double base_loading) const {

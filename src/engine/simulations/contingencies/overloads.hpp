@@ -13,6 +13,9 @@
 
 namespace zelk {
 
+class ContingencyAnalysisOptions;
+struct PassiveBranchData;
+
 constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
 
 /// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
@@ -56,6 +59,9 @@ struct OverloadJudge {
   double srap_max_power = 1400.0;  // most that they shed together
   double srap_dead_band = 10.0;    // percent of the rate above the SRAP rating
   bool srap_rever_to_nominal_rating = false;
+
+  /// Goes by the ratings of the branches and by the options. The step and the areas are left to whoever knows them.
+  static OverloadJudge of(const PassiveBranchData& branches, const ContingencyAnalysisOptions& options);
 
   /// A contingency. Flows are signed.
   struct Case {
