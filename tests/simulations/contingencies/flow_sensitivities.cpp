@@ -53,6 +53,25 @@ void add_followers(MultiCircuit& grid) {
   shifter->Pset.fill(-20.0);
 }
 
+/// A town that needs the steps of its bank, and a machine that follows the voltage there.
+void add_weak_town(MultiCircuit& grid) {
+  const auto town = add_bus(grid, {.name = "town", .Vnom = 220.0});
+  add_line(grid, {.name = "weak", .bus_from = grid.buses[1], .bus_to = town, .r = 0.02, .x = 0.2});
+  add_load(grid, {.bus = town, .P = 30.0, .Q = 60.0});
+  add(grid, grid.controllable_shunts,
+      ControllableShuntArgs{.bus = town,
+                            .number_of_steps = 4,
+                            .b_per_step = 15.0,
+                            .vmin = 0.95,
+                            .control_mode = ShuntControlMode::Discrete});
+  add_generator(grid, {.bus = town,
+                       .name = "follower",
+                       .Qmin = -50.0,
+                       .Qmax = 50.0,
+                       .control_mode = GeneratorControlMode::QVDroop,
+                       .k_droop = 2.0});
+}
+
 /// A remedial action that is the only one after its outage.
 struct Relief {
   const ContingencyGroup* outage;
@@ -82,10 +101,11 @@ std::vector<Relief> find_reliefs(const MultiCircuit& grid, const PowerFlowOption
 }  // namespace
 
 TEST_CASE("Flows follow a little power as their sensitivities say") {
-  for (unsigned seed = 0; seed < 20; ++seed) {
+  for (unsigned seed = 0; seed < 25; ++seed) {
     CAPTURE(seed);
     WindyGrid windy(seed);
     if (seed % 3 == 0) add_followers(windy.grid);
+    if (seed % 4 == 2) add_weak_town(windy.grid);
     const PowerFlowOptions options = options_for(seed);
     const NumericalCircuit nc = compile_for(options, windy.grid);
     const NumericPowerFlowResults solved = multi_island_pf_nc(nc, options);

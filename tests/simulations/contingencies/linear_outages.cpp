@@ -76,6 +76,20 @@ TEST_CASE("a phase shifter that regulates holds its flow, and in the DC power fl
   CHECK_FALSE(test.lose(line));
 }
 
+TEST_CASE("a bank that takes active power may be switched when a line fails") {
+  for (const double conductance : {0.0, 1.0}) {
+    TownGrid test;
+    add(test.grid, test.grid.controllable_shunts,
+        ControllableShuntArgs{.bus = test.town,
+                              .number_of_steps = 2,
+                              .g_per_step = conductance,
+                              .b_per_step = 10.0,
+                              .control_mode = ShuntControlMode::Discrete});
+    const auto flows = test.lose({.group = {}, .events = {}, .branches = {0}, .units = {}});
+    CHECK(flows.has_value() == (conductance == 0.0));
+  }
+}
+
 TEST_CASE("converters keep their power unless the outage reaches them") {
   using enum ConverterControlType;
   TownGrid test;

@@ -7,8 +7,10 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/switch.hpp"
+#include "engine/simulations/investments/supply.hpp"
 #include "engine/simulations/power_flow/controls/reactive_limits.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
+#include "engine/simulations/power_flow/power_flow_3ph.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -560,4 +562,43 @@ TEST_CASE("an HVDC line holds the voltages of its ends, also where it stands in 
   }
   add(grid, grid.hvdc_lines, line);
   CHECK(std::abs(run(grid).V[1]) == doctest::Approx(1.02));
+}
+
+TEST_CASE("a solver that leaves controls out names them") {
+  MultiCircuit grid = chain(2);
+  add_load(grid, {.bus = grid.buses[1], .P = 10.0});
+  add_generator(grid, {.bus = grid.buses[1], .control_mode = GeneratorControlMode::QVDroop});
+  add(grid, grid.controllable_shunts,
+      ControllableShuntArgs{.bus = grid.buses[1], .b_per_step = 15.0, .control_mode = ShuntControlMode::Discrete});
+  const auto left_out = [](const NumericPowerFlowResults& results) {
+    constexpr std::string_view message = "This solver does not heed ";
+    std::string names;
+    for (const LogEntry& entry : results.logger.entries) {
+      if (entry.msg.starts_with(message)) names += entry.msg.substr(message.size()) + "; ";
+    }
+    return names;
+  };
+  const std::string all = "the voltage droop of machines; the steps of shunts; ";
+  CHECK(left_out(run(grid)) == "");
+  CHECK(left_out(run(grid, with_limits(SolverType::LACPF))) == all);
+  CHECK(left_out(power_flow_3ph(grid, with_limits())) == all);
+}
+
+TEST_CASE("a load that a control has switched off is one for nobody") {
+  Logger logger;
+  const NumericalCircuit nc = compile(three_bus_ring(), logger);
+  NumericPowerFlowResults results = multi_island_pf_nc(nc, {});
+  CHECK(find_supply(nc, results)[0] == Supply::Full);
+  IslandProblem problem{nc,
+                        nc.share_admittance_matrices(),
+                        nc.get_simulation_indices(),
+                        nc.get_power_injections_pu(),
+                        nc.get_current_injections_pu(),
+                        nc.get_admittance_injections_pu()};
+  problem.feed(nc.load_data, 0, nc.load_data.S[0] / nc.Sbase, 0.0, 0.0);
+  CHECK(problem.S[1] == 0.0);
+  results.changes = problem.changes;
+  results.change_devices(nc);
+  CHECK(results.circuit_after(nc).get_power_injections()[1] == 0.0);
+  CHECK(find_supply(nc, results)[0] == Supply::None);
 }

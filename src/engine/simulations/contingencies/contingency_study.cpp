@@ -19,6 +19,13 @@ void check_method(ContingencyMethod method) {
                                : "Contingency method analysis not implemented");
 }
 
+/// MW that the loads at each bus ask for and don't get: it is dead, or controls have switched them off.
+arma::vec find_unserved_demand(const NumericalCircuit& nc, const NumericPowerFlowResults& solved) {
+  arma::vec served = find_demand(solved.circuit_after(nc));
+  served.elem(arma::find(solved.V == 0.0)).zeros();
+  return find_demand(nc) - served;
+}
+
 /// 0 where there is none.
 arma::uvec positions_or_first(arma::ivec positions) {
   positions.transform([](arma::sword position) { return std::max<arma::sword>(position, 0); });
@@ -69,7 +76,8 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
       judge(study.make_judge(nc, t)),
       flow(results.Sf.n_elem, arma::fill::zeros),
       loading(results.Sf.n_elem, arma::fill::zeros),
-      demand(find_demand(nc)) {
+      demand(find_demand(results.circuit_after(nc))),
+      unserved(find_unserved_demand(nc, results)) {
   require_limits(nc, {DeviceKindCode::Branch});
   log.merge(results.logger);
   if (!results.converged) {
@@ -82,8 +90,8 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
 }
 
 double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& of_rest) const {
-  const arma::uvec cut_off = arma::find(of_rest.V == 0.0 && results.V != 0.0);
-  return arma::accu(find_demand(rest).elem(cut_off));
+  const arma::vec cut_off = find_unserved_demand(rest, of_rest) - unserved;
+  return arma::accu(cut_off.elem(arma::find(cut_off > 0.0)));
 }
 
 void IntactStep::judge_intact(ContingencyResultsReport& report) const {

@@ -36,7 +36,8 @@ struct IntactStep {
   // They are 0 where the power flow has no solution, so that outages are judged by themselves.
   arma::vec flow;
   arma::vec loading;
-  arma::vec demand;  // of each bus, MW
+  arma::vec demand;    // of each bus, MW
+  arma::vec unserved;  // and what its loads ask for beside it
 
   IntactStep(const ContingencyStudy& study, std::size_t t);
 

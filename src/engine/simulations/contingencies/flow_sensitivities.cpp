@@ -32,8 +32,9 @@ namespace {
 std::vector<BusMode> types_at(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved, bool is_linear) {
   const BusData& buses = circuit.bus_data;
   const bool has_converters = arma::any(circuit.vsc_data.active);
-  std::vector<BusMode> types = solved.settled.last_types;
-  for (arma::uword bus = 0; bus < types.size(); ++bus) {
+  std::vector<BusMode> types;
+  for (arma::uword bus = 0; bus < solved.settled.size(); ++bus) {
+    types.push_back(solved.settled[bus].last_type);
     const bool is_dead = !buses.active[bus] || solved.V[bus] == 0.0;
     if (is_dead || (has_converters && buses.is_va_controlled[bus])) {
       types[bus] = BusMode::Slack;
@@ -67,12 +68,17 @@ AdmittanceMatrices admittances_at(const NumericalCircuit& circuit, const Numeric
 IslandProblem problem_at(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved, bool is_linear) {
   AdmittanceMatrices y = is_linear ? linear_admittances(circuit) : admittances_at(circuit, solved);
   y.Ybus.clean(0.0);  // a branch out of service joins no areas
-  return {.circuit = circuit,
-          .admittances = std::make_shared<const AdmittanceMatrices>(std::move(y)),
-          .indices = SimulationIndices(types_at(circuit, solved, is_linear)),
-          .S = {},
-          .I = circuit.get_current_injections_pu(),
-          .Y = circuit.get_admittance_injections_pu()};
+  IslandProblem problem{.circuit = circuit,
+                        .admittances = std::make_shared<const AdmittanceMatrices>(std::move(y)),
+                        .indices = SimulationIndices(types_at(circuit, solved, is_linear)),
+                        .S = {},
+                        .I = circuit.get_current_injections_pu(),
+                        .Y = circuit.get_admittance_injections_pu()};
+  for (const DeviceChange& change : solved.changes) {
+    problem.I[change.bus] += change.I;
+    problem.Y[change.bus] += change.Y;
+  }
+  return problem;
 }
 
 /// Where each bus stands in a selection that begins at a place.

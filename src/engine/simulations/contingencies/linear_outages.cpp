@@ -61,9 +61,9 @@ std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit&
   return std::make_shared<const LinearNetwork>(part_at_converters(nc));
 }
 
-LinearStep::LinearStep(NumericalCircuit nc, NumericPowerFlowResults results,
+LinearStep::LinearStep(const NumericalCircuit& nc, NumericPowerFlowResults results,
                        std::shared_ptr<const LinearNetwork> network, const PowerFlowOptions& options)
-    : nc_(std::move(nc)),
+    : nc_(results.circuit_after(nc)),
       results_(std::move(results)),
       network_(std::move(network)),
       followers_(nc_, results_, *network_, options),
@@ -181,6 +181,7 @@ arma::mat LinearStep::sensitivity(const Outage& outage, const OutageFactors& fac
 
 Reason LinearStep::look_at_grid(SolverType solver) const {
   if (!results_.converged) return "The intact grid has no solution";
+  if (results_.flows_are_controlled) return "A control may change the flows when something fails";
   const auto is_solved_by_others = [](const ConvergenceReport& island) {
     if (island.attempts.empty()) return false;
     const SolverType method = island.attempts.back().method;

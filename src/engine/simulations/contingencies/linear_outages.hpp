@@ -47,7 +47,7 @@ using Reason = const char*;
 class LinearStep {
  public:
   /// `results` is the power flow of the circuit with these options.
-  LinearStep(NumericalCircuit nc, NumericPowerFlowResults results, std::shared_ptr<const LinearNetwork> network,
+  LinearStep(const NumericalCircuit& nc, NumericPowerFlowResults results, std::shared_ptr<const LinearNetwork> network,
              const PowerFlowOptions& options);
 
   const NumericalCircuit& circuit() const { return nc_; }

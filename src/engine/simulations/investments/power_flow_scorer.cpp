@@ -84,7 +84,7 @@ void PowerFlowScorer::run_step(Candidate& candidate, StepCompiler& compiler, std
   const NumericalCircuit circuit = compiler.compile(log, steps_[k]);
   require_limits(circuit, {DeviceKindCode::Branch, DeviceKindCode::Bus});
   const NumericPowerFlowResults results = multi_island_pf_nc(circuit, options_.pf_options);
-  const std::vector<Supply> supply = results.converged ? find_supply(circuit, results.V) : find_supply(circuit);
+  const std::vector<Supply> supply = results.converged ? find_supply(circuit, results) : find_supply(circuit);
   if (candidate.is_given) given_supply_[k] = supply;
   const double lost = lost_supply(circuit, supply, given_supply_[k]);
   if (!results.converged) {

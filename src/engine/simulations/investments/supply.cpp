@@ -74,12 +74,15 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit) {
   return supply;
 }
 
-std::vector<Supply> find_supply(const NumericalCircuit& circuit, const arma::cx_vec& V) {
+std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPowerFlowResults& results) {
   constexpr double collapsed = 0.5;
   const LoadData& loads = circuit.load_data;
+  const LoadData& served = results.circuit_after(circuit).load_data;
   std::vector<Supply> supply = find_supply(circuit);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
-    if (is_customer(loads, i) && std::abs(V(loads.bus_idx[i])) < collapsed) supply[i] = Supply::None;
+    if (!is_customer(loads, i)) continue;
+    const bool is_lowered = demand(served, i) < demand(loads, i);
+    if (is_lowered || std::abs(results.V(loads.bus_idx[i])) < collapsed) supply[i] = Supply::None;
   }
   return supply;
 }

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/compiler/numerical_circuit.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
 
 namespace zelk {
 
@@ -17,8 +17,9 @@ enum class Supply : std::uint8_t { None, TooWeak, Full };
 /// missing, but where all of them together are too weak, the lights go out.
 std::vector<Supply> find_supply(const NumericalCircuit& circuit);
 
-/// The same at the voltages of a power flow: a bus below half its nominal voltage supplies nobody.
-std::vector<Supply> find_supply(const NumericalCircuit& circuit, const arma::cx_vec& V);
+/// The same after a power flow: a bus below half its nominal voltage supplies nobody, nor does one whose loads a
+/// control has lowered.
+std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPowerFlowResults& results);
 
 /// MW of those loads whose supply is worse than in the grid as it is given.
 double lost_supply(const NumericalCircuit& circuit, const std::vector<Supply>& supply,

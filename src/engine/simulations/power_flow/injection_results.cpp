@@ -2,7 +2,7 @@
 //
 //     S_devices = S into branches, converters and HVDC lines + S of the loads + losses of the shunts
 //
-// Where nothing is left free they deliver what they are set to, and what the controls have settled (SettledControls).
+// Where nothing is left free they deliver what they are set to, and their part of a shared slack.
 // At a slack bus all machines take part: each starts from that active power, and they share the rest by their ranges,
 // or by their sizes with `distributed_slack`. The reactive power they share as a whole, all at the same fraction of
 // their ranges. So do, at a bus whose devices hold a voltage, the machines, continuous shunts and HVDC lines that hold
@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
@@ -36,7 +35,7 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
 
 /// The buses while their devices are gone through.
 struct Buses {
-  const SettledControls& settled;
+  const std::vector<SettledBus>& settled;
   const PowerFlowOptions& options;
   arma::vec Vm;
   arma::cx_vec missing;  // MVA that the devices have to deliver beside those with a fixed output
@@ -44,10 +43,10 @@ struct Buses {
   std::vector<Sharer> reactive;
 
   bool are_live(arma::sword bus) const { return bus >= 0 && Vm(static_cast<arma::uword>(bus)) > 0.0; }
-  bool is_slack(arma::uword bus) const { return settled.types[bus] == BusMode::Slack; }
+  bool is_slack(arma::uword bus) const { return settled[bus].type == BusMode::Slack; }
   /// The reactive power of the bus serves a voltage.
   bool supports_voltage(arma::uword bus) const {
-    return settled.types[bus] == BusMode::PV || settled.types[bus] == BusMode::P;
+    return settled[bus].type == BusMode::PV || settled[bus].type == BusMode::P;
   }
 };
 
@@ -74,14 +73,14 @@ arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFl
          arma::square(Vm) % arma::conj(loads.get_admittance_injections_per_bus());
 }
 
-/// The machines of one family. Those that hold no voltage deliver the `q` that they are set to.
+/// The machines of one family.
 void run_machines(const GeneratorData& machines, Buses& buses, arma::vec& p, arma::vec& q) {
   p.zeros(machines.nelm);
+  q.zeros(machines.nelm);
   for (std::size_t i = 0; i < machines.nelm; ++i) {
-    const double set_point = std::exchange(q[i], 0.0);
     if (!machines.active[i] || !buses.are_live(machines.bus_idx[i])) continue;
     const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
-    p[i] = machines.p[i] + buses.settled.slack_per_installed_power[bus] * machines.installed_p[i];
+    p[i] = machines.p[i] + buses.settled[bus].slack_per_installed_power * machines.installed_p[i];
     if (buses.is_slack(bus)) {
       const double width =
           buses.options.distributed_slack ? machines.installed_p[i] : machines.pmax[i] - machines.pmin[i];
@@ -94,16 +93,17 @@ void run_machines(const GeneratorData& machines, Buses& buses, arma::vec& p, arm
       buses.reactive.push_back({bus, {machines.qmin[i], machines.qmax[i]}, &q[i]});
       continue;
     }
-    q[i] = set_point;
+    q[i] = machines.q[i];
     buses.missing[bus] -= std::complex(0.0, q[i]);
   }
 }
 
 /// The converter stations of HVDC lines hold voltages like machines: `q` is what each delivers to its bus.
-void run_stations(const arma::ivec& ends, const arma::vec& qmin, const arma::vec& qmax, Buses& buses, arma::vec& q) {
+void run_stations(const arma::ivec& ends, const Flags& has_stations, const arma::vec& qmin, const arma::vec& qmax,
+                  Buses& buses, arma::vec& q) {
   q.zeros(ends.n_elem);
   for (std::size_t i = 0; i < ends.n_elem; ++i) {
-    if (!buses.settled.has_stations[i] || !buses.are_live(ends[i])) continue;
+    if (!has_stations[i] || !buses.are_live(ends[i])) continue;
     const auto bus = static_cast<arma::uword>(ends[i]);
     if (buses.supports_voltage(bus)) buses.reactive.push_back({bus, {qmin[i], qmax[i]}, &q[i]});
   }
@@ -111,7 +111,7 @@ void run_stations(const arma::ivec& ends, const arma::vec& qmin, const arma::vec
 
 /// The reactive power of each shunt. Continuous shunts never leave their ranges; the others make up for it.
 arma::vec run_shunts(const ShuntData& shunts, Buses& buses) {
-  const arma::cx_vec& Y = buses.settled.shunt_Y;
+  const arma::cx_vec& Y = shunts.Y;
   arma::vec q(shunts.nelm, arma::fill::zeros);
   std::vector<Sharer> continuous;
   for (std::size_t i = 0; i < shunts.nelm; ++i) {
@@ -179,12 +179,11 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   const arma::vec Vm = arma::abs(results.V);
   Buses buses{.settled = results.settled, .options = options, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
   run_machines(circuit.generator_data, buses, results.gen_p, results.gen_q);
-  results.battery_q = circuit.battery_data.q;
   run_machines(circuit.battery_data, buses, results.battery_p, results.battery_q);
   arma::vec q_from;
   arma::vec q_to;
-  run_stations(lines.F, lines.Qmin_f, lines.Qmax_f, buses, q_from);
-  run_stations(lines.T, lines.Qmin_t, lines.Qmax_t, buses, q_to);
+  run_stations(lines.F, results.has_stations, lines.Qmin_f, lines.Qmax_f, buses, q_from);
+  run_stations(lines.T, results.has_stations, lines.Qmin_t, lines.Qmax_t, buses, q_to);
   const arma::vec shunt_q = run_shunts(circuit.shunt_data, buses);
 
   share_out(arma::real(buses.missing), buses.active);

@@ -51,6 +51,10 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   scatter(&CircuitSizes::nhvdc, hvdc_idx);
   scatter(&CircuitSizes::nvsc, vsc_idx);
 
+  for (std::size_t i = 0; i < island.settled.size(); ++i) settled.at(b_idx[i]) = island.settled[i];
+  changes.insert(changes.end(), island.changes.begin(), island.changes.end());
+  flows_are_controlled = flows_are_controlled || island.flows_are_controlled;
+
   if (island.norm_f > norm_f) {
     norm_f = island.norm_f;
     worst_bus = b_idx[island.worst_bus];
@@ -58,6 +62,37 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   converged = island.converged && (converged || awaiting_first_island_);
   awaiting_first_island_ = false;
   if (!island.reports.empty()) reports.push_back(island.reports.front());
+}
+
+void NumericPowerFlowResults::change_devices(const NumericalCircuit& given) {
+  if (changes.empty()) return;
+  const auto circuit = std::make_shared<NumericalCircuit>(given);
+  for (const auto& [device, bus, S, I, Y] : changes) {
+    const auto k = static_cast<arma::uword>(device.position);
+    const double Vm = std::abs(V(bus));
+    const auto change = [&](GeneratorData& machines) {
+      const std::complex<double> power = given.Sbase * (S + std::conj(I + Y * Vm) * Vm);
+      machines.p[k] += power.real();
+      machines.q[k] += power.imag();
+    };
+    LoadData& loads = circuit->load_data;
+    switch (device.kind) {
+      case DeviceKindCode::Generator:
+        change(circuit->generator_data);
+        break;
+      case DeviceKindCode::Battery:
+        change(circuit->battery_data);
+        break;
+      case DeviceKindCode::Load:
+        loads.S[k] -= given.Sbase * S;
+        loads.I[k] -= given.Sbase * I;
+        loads.Y[k] -= given.Sbase * Y;
+        break;
+      default:
+        circuit->shunt_data.Y[k] -= given.Sbase * (Y + I / Vm + std::conj(S) / (Vm * Vm));
+    }
+  }
+  changed_ = circuit;
 }
 
 double NumericPowerFlowResults::toc() {

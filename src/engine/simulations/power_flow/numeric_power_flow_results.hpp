@@ -5,7 +5,7 @@
 #include <deque>
 #include <vector>
 
-#include "engine/compiler/fields.hpp"
+#include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/enumerations.hpp"
 #include "engine/core/logger.hpp"
 
@@ -23,13 +23,20 @@ struct ConvergenceReport {
   std::vector<Attempt> attempts;
 };
 
-/// What the controls of a circuit, or of one of its islands, leave behind: the outputs of its devices depend on it.
-struct SettledControls {
-  std::vector<BusMode> types;           // with the slack buses chosen for want of a marked one
-  std::vector<BusMode> last_types;      // the same, but PQ where what held a voltage stands at its reactive limits
-  arma::cx_vec shunt_Y;                 // MVA at 1 per unit of voltage, steps included
-  arma::vec slack_per_installed_power;  // at each bus: MW that machines deliver beside set points, per MW installed
-  Flags has_stations;                   // of each HVDC line: its ends can hold voltages
+/// What the controls leave behind at a bus: the outputs of its devices depend on it.
+struct SettledBus {
+  BusMode type;                            // Slack also where one was chosen for want of a marked one
+  BusMode last_type = type;                // the same, but PQ where what held a voltage stands at its reactive limits
+  double slack_per_installed_power = 0.0;  // MW that machines deliver beside set points, per MW installed
+};
+
+/// What a control has a device feed in beside what the circuit says: S + conj(I + Y Vm) Vm, per unit.
+struct DeviceChange {
+  DevicePosition device;  // where it stands in the circuit from which the island was cut
+  arma::uword bus;        // and its bus
+  std::complex<double> S;
+  std::complex<double> I;
+  std::complex<double> Y;
 };
 
 /// Power flow of one circuit, or of one of its islands, at one time step.
@@ -63,11 +70,14 @@ class NumericPowerFlowResults {
 
   arma::vec gen_p;  // MW and MVAr of each device; empty until the whole circuit is solved
   arma::vec battery_p;
-  arma::vec gen_q;  // of an island: what each generator delivers as long as it holds no voltage
+  arma::vec gen_q;
   arma::vec battery_q;
   arma::vec shunt_q;
 
-  SettledControls settled;
+  std::vector<SettledBus> settled;
+  std::vector<DeviceChange> changes;
+  bool flows_are_controlled = false;  // what fails may have a control change them
+  Flags has_stations;                 // of each HVDC line: its ends can hold voltages
 
   double norm_f = 0.0;        // largest mismatch, per unit
   arma::uword worst_bus = 0;  // where it stands
@@ -84,10 +94,17 @@ class NumericPowerFlowResults {
   void apply_from_island(const NumericPowerFlowResults& island, const arma::uvec& b_idx, const arma::uvec& br_idx,
                          const arma::uvec& hvdc_idx, const arma::uvec& vsc_idx);
 
+  /// The circuit that was solved, with what its devices do after all controls. Whoever asks for the power of a device
+  /// reads it here.
+  const NumericalCircuit& circuit_after(const NumericalCircuit& given) const { return changed_ ? *changed_ : given; }
+  /// Lets it know the changes.
+  void change_devices(const NumericalCircuit& given);
+
   void tic() { start_ = std::chrono::system_clock::now(); }
   double toc();
 
  private:
+  std::shared_ptr<const NumericalCircuit> changed_;  // null where no control has changed a device
   bool awaiting_first_island_ = true;
   std::chrono::system_clock::time_point start_{};
 };

@@ -128,20 +128,6 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                                       : solved_by_definition(problem, options.solver_type, V0);
 }
 
-void take(const NumericalCircuit& island, const NumericPowerFlowResults& part, NumericPowerFlowResults& results) {
-  const arma::uvec& buses = island.bus_data.original_idx;
-  results.apply_from_island(part, buses, island.passive_branch_data.original_idx, island.hvdc_data.original_idx,
-                            island.vsc_data.original_idx);
-  SettledControls& settled = results.settled;
-  settled.shunt_Y.elem(island.shunt_data.original_idx) = part.settled.shunt_Y;
-  settled.slack_per_installed_power.elem(buses) = part.settled.slack_per_installed_power;
-  results.gen_q.elem(island.generator_data.original_idx) = part.gen_q;
-  for (std::size_t i = 0; i < buses.n_elem; ++i) {
-    settled.types[buses[i]] = part.settled.types[i];
-    settled.last_types[buses[i]] = part.settled.last_types[i];
-  }
-}
-
 /// The start of an island's buses. What units beyond its borders asked for no longer counts.
 arma::cx_vec island_start(const BusData& whole, const BusData& island, const arma::cx_vec& V0) {
   arma::cx_vec V = V0.elem(island.original_idx);
@@ -165,7 +151,7 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
   NumericPowerFlowResults results = empty_results(nc, nc.bus_data.bus_types);
   results.tap_module.zeros();  // of branches out of service, which are in no island
   results.tap_angle.zeros();
-  results.settled.has_stations = links.has_stations;
+  results.has_stations = links.has_stations;
   bool is_live = false;
   const auto solve = [&](const NumericalCircuit& island) {
     const arma::uvec& buses = island.bus_data.original_idx;
@@ -175,8 +161,9 @@ NumericPowerFlowResults solve_islands(const NumericalCircuit& nc, PowerFlowOptio
         solve_island(island, with_devices, nc.bus_data.original_idx.elem(buses), options,
                      island_start(circuit.bus_data, island.bus_data, V0), std::move(S), links.at(buses),
                      similar.V ? arma::vec(arma::abs(similar.V->elem(buses))) : arma::vec(), logger);
-    take(island, part, results);
-    is_live = is_live || std::ranges::contains(part.settled.types, BusMode::Slack);
+    results.apply_from_island(part, buses, island.passive_branch_data.original_idx, island.hvdc_data.original_idx,
+                              island.vsc_data.original_idx);
+    is_live = is_live || std::ranges::contains(part.settled, BusMode::Slack, &SettledBus::type);
   };
   if (similar.islands && !joined) {
     std::ranges::for_each(*similar.islands, solve);
@@ -234,7 +221,8 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     mark_unsolved(results);
     logger.add_error("Not solved: this solver leaves out the power of converters");
   }
-  compute_injection_results(nc, options, results, logger);
+  results.change_devices(nc);
+  compute_injection_results(results.circuit_after(nc), options, results, logger);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
   const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&

@@ -5,6 +5,8 @@
 #include "engine/compiler/compile.hpp"
 #include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
+#include "engine/simulations/power_flow/ac_dc_island.hpp"
+#include "engine/simulations/power_flow/controls/outer_controls.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/island_power_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
@@ -107,7 +109,7 @@ arma::uword find_worst_bus(const PhaseCircuit& circuit, const arma::vec& fx) {
 
 /// The ordinary power flow of the sum of the phases. Where they are balanced, it has the solution already.
 NumericPowerFlowResults solve_balanced(const NumericalCircuit& island, const PhaseCircuit& circuit,
-                                       std::vector<BusMode> types, const PowerFlowOptions& options) {
+                                       std::vector<BusMode> types, const PowerFlowOptions& options, Logger& logger) {
   std::ranges::replace_if(types, [](BusMode type) { return type != BusMode::Slack; }, BusMode::PQ);
   const arma::vec none(types.size(), arma::fill::zeros);
   IslandProblem problem{.circuit = island,
@@ -120,8 +122,10 @@ NumericPowerFlowResults solve_balanced(const NumericalCircuit& island, const Pha
     problem.S[load.from / conductors] -= load.S / 3.0;
     problem.I[load.from / conductors] -= load.I * std::abs(load.voltage_across(circuit.turns)) / 3.0;
   }
+  const LinkEnds links{none, none, none};
+  OuterControls::warn_of_all(problem, island.bus_data.Vbus, links, options, logger);
   Logger silent;
-  return island_power_flow(problem, {none, none, none}, options, island.bus_data.Vbus, silent);
+  return island_power_flow(problem, links, options, island.bus_data.Vbus, silent);
 }
 
 arma::cx_vec in_each_phase(const PhaseCircuit& circuit, const arma::cx_vec& V) {
@@ -145,7 +149,7 @@ void log_unsolved(const NumericalCircuit& island, const PhaseCircuit& circuit, c
 void solve_phases(const NumericalCircuit& island, const PhaseCircuit& circuit, const std::vector<BusMode>& types,
                   PowerFlowOptions options, NumericPowerFlowResults& results, Logger& logger) {
   if (!method_of(options.solver_type).solve) options.solver_type = SolverType::NR;
-  const NumericPowerFlowResults balanced = solve_balanced(island, circuit, types, options);
+  const NumericPowerFlowResults balanced = solve_balanced(island, circuit, types, options, logger);
   const arma::cx_vec V0 = in_each_phase(circuit, balanced.V);
   PfBasicFormulation3Ph formulation(circuit, V0);
   const SolverSettings settings{.tolerance = options.tolerance,
@@ -207,6 +211,7 @@ NumericPowerFlowResults multi_island_pf_nc_3ph(const NumericalCircuit& nc, const
   LuMemory memory;
   const LuMemory::Use use(memory);
   Logger logger;
+  if (has_regulating_taps(nc, options)) logger.add_warning("Regulating transformers keep their present taps");
   if (is_complete(nc, logger)) {
     bool is_live = false;
     for (const NumericalCircuit& island : nc.islands(logger, options.ignore_single_node_islands, false)) {

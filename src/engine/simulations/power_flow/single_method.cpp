@@ -17,8 +17,7 @@ NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std
                                   circuit.vsc_data.nelm);
   results.tap_module = circuit.active_branch_data.tap_module;
   results.tap_angle = circuit.active_branch_data.tap_angle;
-  results.settled = {types, types, circuit.shunt_data.Y, arma::zeros(circuit.bus_data.nbus), {}};
-  results.gen_q = circuit.generator_data.q;
+  for (const BusMode type : types) results.settled.push_back({type});
   return results;
 }
 
@@ -116,8 +115,10 @@ void iterate(const Method& method, IslandProblem& problem, const LinkEnds& links
   results.iterations = outcome.iterations;
   results.converged = outcome.converged && controls.agree(problem, V, results.logger);
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
-  controls.leave(problem, V, results);
-  results.settled.last_types = problem.indices.types;
+  controls.leave(results.settled);
+  results.flows_are_controlled = controls.change_flows();
+  for (std::size_t i = 0; i < results.settled.size(); ++i) results.settled[i].last_type = problem.indices.types[i];
+  results.changes = std::move(problem.changes);
 }
 
 // Linear methods -----------------------------------------------------------------------------------------------------
@@ -142,7 +143,7 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
     state = round < most_rounds ? solve() : std::nullopt;
   }
   results.converged = state.has_value();
-  if (slack && state) slack->leave(problem, *state, results);
+  if (slack && state) slack->leave(results.settled);
   results.iterations = 1;
   const Mismatch open = ac_mismatch(problem, results.V);
   results.norm_f = open.error;
@@ -166,8 +167,11 @@ void solve_dc(IslandProblem& problem, const PowerFlowOptions& options, const arm
   if (results.converged) finish_device_results(results, problem);
 }
 
-void solve_linear_ac(IslandProblem& problem, const PowerFlowOptions& options, const arma::cx_vec& V0,
-                     NumericPowerFlowResults& results) {
+void solve_linear_ac(IslandProblem& problem, const LinkEnds& links, const PowerFlowOptions& options,
+                     const arma::cx_vec& V0, NumericPowerFlowResults& results) {
+  PowerFlowOptions left_out = options;
+  left_out.distributed_slack = false;
+  OuterControls::warn_of_all(problem, V0, links, left_out, results.logger);
   share_slack(problem, options, results, [&]() -> std::optional<SolvedState> {
     const auto V = solve_lacpf(problem, V0, options.verbose);
     if (!V) return std::nullopt;
@@ -194,7 +198,7 @@ NumericPowerFlowResults solve_by(SolverType type, IslandProblem problem, const L
     } else if (type == SolverType::DC) {
       solve_dc(problem, options, V, results);
     } else if (type == SolverType::LACPF) {
-      solve_linear_ac(problem, options, V, results);
+      solve_linear_ac(problem, links, options, V, results);
     } else {
       iterate(method, problem, links, options, std::move(V), results);
     }

@@ -33,14 +33,20 @@ class Control {
  public:
   virtual ~Control() = default;
 
+  /// What it is to solvers that leave it out.
+  virtual const char* name() const = 0;
+
   /// No device of the island has this rule.
   virtual bool is_empty() const = 0;
 
-  /// It looks at solutions only in which no other has anything left to do.
+  /// What fails may have it change flows in a way that linear outages don't foresee.
+  virtual bool changes_flows() const { return true; }
+
+  /// It looks only at exact solutions in which no other has anything left to do.
   virtual bool waits_for_others() const { return false; }
 
   /// Changes the problem, and with it perhaps voltages in V, where devices don't do what their rule asks of them at
-  /// this solution. True when it has.
+  /// this solution. True when it has. What a device feeds in is changed by `problem.feed` alone.
   virtual bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) = 0;
 
   /// A solver has failed. True when the problem has changed, so that it may begin again from where it came.
@@ -50,9 +56,8 @@ class Control {
   /// asks for there. Names those that don't, with what they do and what their rule asks.
   virtual bool agrees(const IslandProblem&, const SolvedState&, Logger&) const { return true; }
 
-  /// Tells what the outputs of the devices depend on, or are in this last state.
-  virtual void leave(const IslandProblem& problem, const SolvedState& state,
-                     NumericPowerFlowResults& results) const = 0;
+  /// Tells by what rule the devices of a bus share what is left to them.
+  virtual void leave(std::vector<SettledBus>&) const {}
 };
 
 }  // namespace zelk

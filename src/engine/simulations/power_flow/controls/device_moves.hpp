@@ -13,6 +13,8 @@ class DeviceMoves final : public Control {
   /// Looks at the solutions that this formulation holds.
   DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem);
 
+  const char* name() const override { return "taps and converters"; }
+  bool changes_flows() const override { return false; }
   bool is_empty() const override { return releases_.empty(); }
 
   /// Moves all devices that do something else than their rule asks for. True when the problem has changed.
@@ -24,9 +26,6 @@ class DeviceMoves final : public Control {
 
   /// Names the devices that have not reached their set points, and overloaded converters.
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-
-  /// The outputs are variables of the formulation.
-  void leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults&) const override {}
 
  private:
   struct Move {

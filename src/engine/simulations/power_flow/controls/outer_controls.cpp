@@ -26,12 +26,24 @@ OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const Link
   if (are_active()) tolerance_ = std::min(tolerance_, control_noise);
 }
 
+void OuterControls::warn_of_all(IslandProblem problem, arma::cx_vec V, const LinkEnds& links,
+                                const PowerFlowOptions& options, Logger& logger) {
+  const OuterControls left_out(problem, V, links, options);
+  for (const auto& control : left_out.controls_) {
+    logger.add_warning(std::string("This solver does not heed ") + control->name(), problem.circuit.bus_data.names[0]);
+  }
+}
+
+bool OuterControls::change_flows() const {
+  return std::ranges::any_of(controls_, [](const auto& control) { return control->changes_flows(); });
+}
+
 bool OuterControls::act(IslandProblem& problem, arma::cx_vec& V, double error, Logger& logger) {
   if (!are_active()) return false;
   const SolvedState state = solved_state(problem, V, error);  // each looks at the same one
   bool has_changed = false;
   for (const auto& control : controls_) {
-    if (has_changed && control->waits_for_others()) continue;
+    if (control->waits_for_others() && (has_changed || state.noise > control_noise)) continue;
     has_changed = control->act(problem, state, V, logger) || has_changed;
   }
   return has_changed;
@@ -50,10 +62,8 @@ bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, L
   return all;
 }
 
-void OuterControls::leave(const IslandProblem& problem, const arma::cx_vec& V, NumericPowerFlowResults& results) const {
-  if (!are_active()) return;
-  const SolvedState state = solved_state(problem, V, 0.0);
-  for (const auto& control : controls_) control->leave(problem, state, results);
+void OuterControls::leave(std::vector<SettledBus>& buses) const {
+  for (const auto& control : controls_) control->leave(buses);
 }
 
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,

@@ -20,6 +20,12 @@ class OuterControls {
   OuterControls(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links, const PowerFlowOptions& options,
                 PfAcDcWithNegativePoles* formulation = nullptr);
 
+  /// For a solver that runs none of them: names those that it leaves out.
+  static void warn_of_all(IslandProblem problem, arma::cx_vec V, const LinkEnds& links, const PowerFlowOptions& options,
+                          Logger& logger);
+
+  bool change_flows() const;
+
   bool are_active() const { return !controls_.empty(); }
 
   /// Mismatch, per unit, that the last solution may have.
@@ -34,7 +40,7 @@ class OuterControls {
   /// True when all devices stand by their rules in this last state; the logger hears of the others.
   bool agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const;
 
-  void leave(const IslandProblem& problem, const arma::cx_vec& V, NumericPowerFlowResults& results) const;
+  void leave(std::vector<SettledBus>& buses) const;
 
  private:
   std::vector<std::unique_ptr<Control>> controls_;

@@ -180,10 +180,10 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
   return all;
 }
 
-void ReactiveLimits::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
+void ReactiveLimits::leave(std::vector<SettledBus>& buses) const {
   for (const VoltageSupport& support : supports_) {
     for (const Member& member : support.members) {
-      BusMode& type = results.settled.types[member.bus];
+      BusMode& type = buses[member.bus].type;
       if (type == BusMode::PQ) type = BusMode::P;
     }
   }

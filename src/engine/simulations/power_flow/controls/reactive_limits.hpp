@@ -17,11 +17,13 @@ class ReactiveLimits final : public Control {
   /// V holds the set points, and then the voltages where the devices begin.
   ReactiveLimits(IslandProblem& problem, arma::cx_vec& V, const LinkEnds& links, bool machines_are_limited);
 
+  const char* name() const override { return "reactive limits"; }
+  bool changes_flows() const override { return false; }
   bool is_empty() const override { return supports_.empty(); }
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
+  void leave(std::vector<SettledBus>& buses) const override;
 
  private:
   void find_supports(const IslandProblem& problem, const arma::vec& set_points);

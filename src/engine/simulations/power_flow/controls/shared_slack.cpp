@@ -64,9 +64,10 @@ void SharedSlack::share(Area& area, double power, IslandProblem& problem) {
   problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * power);
 }
 
-void SharedSlack::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
-  for (const Area& area : areas_)
-    results.settled.slack_per_installed_power.elem(area.buses).fill(area.shared / area.installed);
+void SharedSlack::leave(std::vector<SettledBus>& buses) const {
+  for (const Area& area : areas_) {
+    for (const arma::uword bus : area.buses) buses[bus].slack_per_installed_power = area.shared / area.installed;
+  }
 }
 
 void SharedSlack::balance(arma::mat& changes) const {

@@ -15,11 +15,13 @@ class SharedSlack final : public Control {
   /// Shares what is missing at these voltages without losses, unless the slack starts alone.
   SharedSlack(IslandProblem& problem, const arma::cx_vec& V);
 
+  const char* name() const override { return "the shared slack"; }
+  bool changes_flows() const override { return false; }
   bool is_empty() const override { return areas_.empty(); }
 
   /// Lets all machines take over their part of what only the slack buses deliver so far.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
+  void leave(std::vector<SettledBus>& buses) const override;
 
   /// Given what a MW more at each bus changes while the slack buses balance it, a row for each bus: makes it what that
   /// changes while all machines do. Losses stay as they are.

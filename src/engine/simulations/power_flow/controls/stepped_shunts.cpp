@@ -53,6 +53,12 @@ SteppedShunts::SteppedShunts(const IslandProblem& problem)
   }
 }
 
+bool SteppedShunts::changes_flows() const {
+  return std::ranges::any_of(shunts_, [](const Shunt& shunt) {
+    return std::ranges::any_of(shunt.steps, [&](auto step) { return step.real() != shunt.Y.real(); });
+  });
+}
+
 std::complex<double> SteppedShunts::Shunt::next(double Vm, double least) const {
   constexpr int most_turns = 3;
   constexpr double same = 1e-9;
@@ -111,7 +117,6 @@ std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& p
 }
 
 bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
-  if (state.noise > control_noise) return false;
   std::vector<Shunt> next = switched(problem, state);
   const bool are_at_rest = std::ranges::equal(next, shunts_, {}, &Shunt::Y, &Shunt::Y);
   if (are_at_rest && problem.indices.types != given_) {
@@ -123,7 +128,7 @@ bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::
   bool has_changed = false;
   for (std::size_t k = 0; k < next.size(); ++k) {
     if (next[k].Y == shunts_[k].Y) continue;
-    problem.Y[next[k].bus] -= next[k].Y - shunts_[k].Y;
+    problem.feed(problem.circuit.shunt_data, next[k].element, 0.0, 0.0, shunts_[k].Y - next[k].Y);
     shunts_[k].take(next[k].Y);
     has_changed = true;
   }
@@ -150,10 +155,6 @@ bool SteppedShunts::agrees(const IslandProblem& problem, const SolvedState& stat
     }
   }
   return all;
-}
-
-void SteppedShunts::leave(const IslandProblem&, const SolvedState&, NumericPowerFlowResults& results) const {
-  for (const Shunt& shunt : shunts_) results.settled.shunt_Y[shunt.element] = shunt.Y * Sbase_;
 }
 
 }  // namespace zelk

@@ -13,6 +13,8 @@ class SteppedShunts final : public Control {
  public:
   explicit SteppedShunts(const IslandProblem& problem);
 
+  const char* name() const override { return "the steps of shunts"; }
+  bool changes_flows() const override;  // some have conductances
   bool is_empty() const override { return shunts_.empty(); }
 
   /// The machines first do what they can.
@@ -20,7 +22,6 @@ class SteppedShunts final : public Control {
 
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
  private:
   struct Shunt {

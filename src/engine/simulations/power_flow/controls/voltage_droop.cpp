@@ -65,8 +65,7 @@ VoltageDroop::Line VoltageDroop::Machine::line() const {
 // conj(I) Vm = j b Vm, so that I = -j b.
 void VoltageDroop::Machine::feed(IslandProblem& problem, double part) const {
   const auto [a, b] = line();
-  problem.S[bus] += std::complex(0.0, part * a);
-  problem.I[bus] -= std::complex(0.0, part * b);
+  problem.feed(problem.circuit.generator_data, element, {0.0, part * a}, {0.0, -part * b}, 0.0);
 }
 
 bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
@@ -96,13 +95,6 @@ bool VoltageDroop::agrees(const IslandProblem& problem, const SolvedState& state
     all = false;
   }
   return all;
-}
-
-void VoltageDroop::leave(const IslandProblem& problem, const SolvedState& state,
-                         NumericPowerFlowResults& results) const {
-  for (const Machine& machine : machines_) {
-    results.gen_q[machine.element] = machine.delivered(state.Vm[machine.bus]) * problem.circuit.Sbase;
-  }
 }
 
 }  // namespace zelk

@@ -20,12 +20,13 @@ class VoltageDroop final : public Control {
  public:
   VoltageDroop(IslandProblem& problem, const arma::cx_vec& V);
 
+  const char* name() const override { return "the voltage droop of machines"; }
+  bool changes_flows() const override { return false; }
   bool is_empty() const override { return machines_.empty(); }
 
   /// Moves machines to the stretch that their voltage is at. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(const IslandProblem& problem, const SolvedState& state, NumericPowerFlowResults& results) const override;
 
  private:
   /// From low voltages to high ones.

@@ -4,8 +4,20 @@
 
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
+#include "engine/simulations/power_flow/numeric_power_flow_results.hpp"
 
 namespace zelk {
+
+/// What the elements of a record are.
+template <typename Data>
+consteval DeviceKindCode kind_of() {
+  DeviceKindCode kind = DeviceKindCode::NotFound;
+  const auto look_at = [&]<typename Other, typename Devices>(const Record<Other, Devices>& record) {
+    if (std::is_same_v<Data, Other>) kind = record.kind;
+  };
+  std::apply([&](const auto&... record) { (look_at(record), ...); }, NumericalCircuit::records());
+  return kind;
+}
 
 /// The equations of one island as plain data. With V = Vm e^(j Va):
 ///
@@ -25,6 +37,19 @@ struct IslandProblem {
   arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
   bool slack_starts_alone = false;  // with all that a shared slack has to deliver
+  std::vector<DeviceChange> changes{};
+
+  /// Has a device of the circuit feed in S + conj(I + Y Vm) Vm more. Results and studies know it from then on.
+  template <typename Devices>
+  void feed(const Devices& devices, std::size_t i, std::complex<double> dS, std::complex<double> dI,
+            std::complex<double> dY) {
+    const arma::sword bus = devices.bus_idx[i];
+    S[bus] += dS;
+    I[bus] += dI;
+    Y[bus] += dY;
+    const auto position = static_cast<std::int64_t>(devices.original_idx[i]);
+    changes.push_back({{position, kind_of<Devices>()}, circuit.bus_data.original_idx[bus], dS, dI, dY});
+  }
 };
 
 /// The bus holds the voltage of a negative pole, as if it were earthed there. It is no slack bus that feeds anything.
