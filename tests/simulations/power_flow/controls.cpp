@@ -599,6 +599,6 @@ TEST_CASE("a load that a control has switched off is one for nobody") {
   CHECK(problem.S[1] == 0.0);
   results.changes = problem.changes;
   results.change_devices(nc);
-  CHECK(results.circuit_after(nc).get_power_injections()[1] == 0.0);
+  CHECK(results.circuit_after_controls(nc).get_power_injections()[1] == 0.0);
   CHECK(find_supply(nc, results)[0] == Supply::None);
 }

@@ -21,9 +21,9 @@ void check_method(ContingencyMethod method) {
 
 /// MW that the loads at each bus ask for and don't get: it is dead, or controls have switched them off.
 arma::vec find_unserved_demand(const NumericalCircuit& nc, const NumericPowerFlowResults& solved) {
-  arma::vec served = find_demand(solved.circuit_after(nc));
+  arma::vec served = find_demand(solved.after_controls(nc.load_data));
   served.elem(arma::find(solved.V == 0.0)).zeros();
-  return find_demand(nc) - served;
+  return find_demand(nc.load_data) - served;
 }
 
 /// 0 where there is none.
@@ -76,7 +76,7 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
       judge(study.make_judge(nc, t)),
       flow(results.Sf.n_elem, arma::fill::zeros),
       loading(results.Sf.n_elem, arma::fill::zeros),
-      demand(find_demand(results.circuit_after(nc))),
+      demand(find_demand(results.after_controls(nc.load_data))),
       unserved(find_unserved_demand(nc, results)) {
   require_limits(nc, {DeviceKindCode::Branch});
   log.merge(results.logger);

@@ -63,7 +63,7 @@ std::shared_ptr<const LinearNetwork> make_outage_network(const NumericalCircuit&
 
 LinearStep::LinearStep(const NumericalCircuit& nc, NumericPowerFlowResults results,
                        std::shared_ptr<const LinearNetwork> network, const PowerFlowOptions& options)
-    : nc_(results.circuit_after(nc)),
+    : nc_(results.circuit_after_controls(nc)),
       results_(std::move(results)),
       network_(std::move(network)),
       followers_(nc_, results_, *network_, options),

@@ -106,9 +106,8 @@ arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage)
   return power;
 }
 
-arma::vec find_demand(const NumericalCircuit& circuit) {
-  arma::vec demand(circuit.bus_data.nbus, arma::fill::zeros);
-  const LoadData& loads = circuit.load_data;
+arma::vec find_demand(const LoadData& loads) {
+  arma::vec demand(loads.nbus, arma::fill::zeros);
   for (std::size_t k = 0; k < loads.nelm; ++k) {
     const double power = (loads.S[k] + loads.I[k] + loads.Y[k]).real();
     if (loads.active[k] && loads.bus_idx[k] >= 0 && power > 0.0) demand[loads.bus_idx[k]] += power;

@@ -43,7 +43,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
 arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage);
 
 /// MW that the loads at each bus ask for at nominal voltage. What feeds in does not count.
-arma::vec find_demand(const NumericalCircuit& circuit);
+arma::vec find_demand(const LoadData& loads);
 
 /// The step that the compiler has compiled last, as it would be with the devices of an outage switched off.
 NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage);

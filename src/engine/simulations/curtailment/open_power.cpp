@@ -21,7 +21,7 @@ OpenPower find_open_power(const NumericalCircuit& given, PowerFlowOptions option
   options.solver_type = SolverType::PowellDogLeg;  // lowers |f|² with each step
   options.retry_with_other_methods = false;
   const NumericPowerFlowResults nearest = multi_island_pf_nc(given, options, V);
-  const NumericalCircuit& nc = nearest.circuit_after(given);
+  const NumericalCircuit nc = nearest.circuit_after_controls(given);
   const arma::cx_vec S = injections_at(nc.get_power_injections_pu(), nc.get_current_injections_pu(),
                                        nc.get_admittance_injections_pu(), arma::abs(nearest.V));
   const arma::cx_vec into_shunts = arma::conj(nc.get_yshunt_bus_pu()) % arma::square(arma::abs(nearest.V));

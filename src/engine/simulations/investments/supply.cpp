@@ -77,7 +77,7 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit) {
 std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPowerFlowResults& results) {
   constexpr double collapsed = 0.5;
   const LoadData& loads = circuit.load_data;
-  const LoadData& served = results.circuit_after(circuit).load_data;
+  const LoadData& served = results.after_controls(circuit.load_data);
   std::vector<Supply> supply = find_supply(circuit);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
     if (!is_customer(loads, i)) continue;

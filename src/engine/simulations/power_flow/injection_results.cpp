@@ -68,7 +68,7 @@ arma::cx_vec leaving_power(const NumericalCircuit& circuit, const NumericPowerFl
   add_at(S, circuit.vsc_data.F, results.Pfp_vsc);
   add_at(S, circuit.vsc_data.F_dcn, results.Pfn_vsc);
   add_at(S, circuit.vsc_data.T, results.St_vsc);
-  const LoadData& loads = circuit.load_data;
+  const LoadData& loads = results.after_controls(circuit.load_data);
   return S + loads.get_injections_per_bus() + Vm % arma::conj(loads.get_current_injections_per_bus()) +
          arma::square(Vm) % arma::conj(loads.get_admittance_injections_per_bus());
 }
@@ -178,13 +178,13 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
   Buses buses{.settled = results.settled, .options = options, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
-  run_machines(circuit.generator_data, buses, results.gen_p, results.gen_q);
-  run_machines(circuit.battery_data, buses, results.battery_p, results.battery_q);
+  run_machines(results.after_controls(circuit.generator_data), buses, results.gen_p, results.gen_q);
+  run_machines(results.after_controls(circuit.battery_data), buses, results.battery_p, results.battery_q);
   arma::vec q_from;
   arma::vec q_to;
   run_stations(lines.F, results.has_stations, lines.Qmin_f, lines.Qmax_f, buses, q_from);
   run_stations(lines.T, results.has_stations, lines.Qmin_t, lines.Qmax_t, buses, q_to);
-  const arma::vec shunt_q = run_shunts(circuit.shunt_data, buses);
+  const arma::vec shunt_q = run_shunts(results.after_controls(circuit.shunt_data), buses);
 
   share_out(arma::real(buses.missing), buses.active);
   share_out(arma::imag(buses.missing), buses.reactive);

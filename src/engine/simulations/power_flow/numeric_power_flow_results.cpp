@@ -64,9 +64,20 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   if (!island.reports.empty()) reports.push_back(island.reports.front());
 }
 
+NumericalCircuit NumericPowerFlowResults::circuit_after_controls(NumericalCircuit circuit) const {
+  for_each_record([&](const auto& record) {
+    auto& devices = circuit.*record.data;
+    if constexpr (requires { devices.bus_idx; }) devices = after_controls(devices);
+  });
+  return circuit;
+}
+
 void NumericPowerFlowResults::change_devices(const NumericalCircuit& given) {
-  if (changes.empty()) return;
-  const auto circuit = std::make_shared<NumericalCircuit>(given);
+  const auto own = [&]<typename Devices>(const Devices& devices) -> Devices& {
+    auto& changed = std::get<std::shared_ptr<Devices>>(changed_);
+    if (!changed) changed = std::make_shared<Devices>(devices);
+    return *changed;
+  };
   for (const auto& [device, bus, S, I, Y] : changes) {
     const auto k = static_cast<arma::uword>(device.position);
     const double Vm = std::abs(V(bus));
@@ -75,24 +86,19 @@ void NumericPowerFlowResults::change_devices(const NumericalCircuit& given) {
       machines.p[k] += power.real();
       machines.q[k] += power.imag();
     };
-    LoadData& loads = circuit->load_data;
-    switch (device.kind) {
-      case DeviceKindCode::Generator:
-        change(circuit->generator_data);
-        break;
-      case DeviceKindCode::Battery:
-        change(circuit->battery_data);
-        break;
-      case DeviceKindCode::Load:
-        loads.S[k] -= given.Sbase * S;
-        loads.I[k] -= given.Sbase * I;
-        loads.Y[k] -= given.Sbase * Y;
-        break;
-      default:
-        circuit->shunt_data.Y[k] -= given.Sbase * (Y + I / Vm + std::conj(S) / (Vm * Vm));
+    if (device.kind == DeviceKindCode::Generator) {
+      change(own(given.generator_data));
+    } else if (device.kind == DeviceKindCode::Battery) {
+      change(own(given.battery_data));
+    } else if (device.kind == DeviceKindCode::Load) {
+      LoadData& loads = own(given.load_data);
+      loads.S[k] -= given.Sbase * S;
+      loads.I[k] -= given.Sbase * I;
+      loads.Y[k] -= given.Sbase * Y;
+    } else {
+      own(given.shunt_data).Y[k] -= given.Sbase * (Y + I / Vm + std::conj(S) / (Vm * Vm));
     }
   }
-  changed_ = circuit;
 }
 
 double NumericPowerFlowResults::toc() {

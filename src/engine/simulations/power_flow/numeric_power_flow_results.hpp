@@ -94,17 +94,25 @@ class NumericPowerFlowResults {
   void apply_from_island(const NumericPowerFlowResults& island, const arma::uvec& b_idx, const arma::uvec& br_idx,
                          const arma::uvec& hvdc_idx, const arma::uvec& vsc_idx);
 
-  /// The circuit that was solved, with what its devices do after all controls. Whoever asks for the power of a device
-  /// reads it here.
-  const NumericalCircuit& circuit_after(const NumericalCircuit& given) const { return changed_ ? *changed_ : given; }
-  /// Lets it know the changes.
+  /// Devices of the circuit that was solved, as all controls have left them. Whoever asks for their power reads it
+  /// here.
+  template <typename Devices>
+  const Devices& after_controls(const Devices& given) const {
+    const auto& changed = std::get<std::shared_ptr<Devices>>(changed_);
+    return changed ? *changed : given;
+  }
+  /// The same for all devices.
+  NumericalCircuit circuit_after_controls(NumericalCircuit circuit) const;
+  /// Lets them know the changes.
   void change_devices(const NumericalCircuit& given);
 
   void tic() { start_ = std::chrono::system_clock::now(); }
   double toc();
 
  private:
-  std::shared_ptr<const NumericalCircuit> changed_;  // null where no control has changed a device
+  std::tuple<std::shared_ptr<GeneratorData>, std::shared_ptr<BatteryData>, std::shared_ptr<LoadData>,
+             std::shared_ptr<ShuntData>>
+      changed_;  // null where no control has changed a device
   bool awaiting_first_island_ = true;
   std::chrono::system_clock::time_point start_{};
 };

@@ -222,7 +222,7 @@ NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const Pow
     logger.add_error("Not solved: this solver leaves out the power of converters");
   }
   results.change_devices(nc);
-  compute_injection_results(results.circuit_after(nc), options, results, logger);
+  compute_injection_results(nc, options, results, logger);
   add_link_powers(nc.hvdc_data, results);
   // A slack bus balances whatever its loads ask for.
   const bool is_finite = results.gen_p.is_finite() && results.gen_q.is_finite() && results.battery_p.is_finite() &&
