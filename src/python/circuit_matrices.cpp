@@ -36,8 +36,21 @@ void bind_admittances(py::module_& m) {
 For the bus voltages V, `Ybus @ V` are the currents into the buses, `Yf @ V` and `Yt @ V` those into the branches at
 their from and to ends: a row a branch, a column a bus.)")
       .def(py::init<>(), "Make empty matrices.")
-      .def(py::init<Matrix, Matrix, Matrix, Values, Values, Values, arma::vec, arma::vec, Values, Values, Values,
-                    Values, arma::uvec, arma::uvec>(),
+      // What the two-ports follow from is never read back.
+      .def(py::init([](Matrix Ybus, Matrix Yf, Matrix Yt, Values Yshunt_bus, const Values&, const Values&,
+                       const arma::vec&, const arma::vec&, Values yff, Values yft, Values ytf, Values ytt,
+                       const arma::uvec&, const arma::uvec&) {
+             A matrices;
+             matrices.Ybus = std::move(Ybus);
+             matrices.Yf = std::move(Yf);
+             matrices.Yt = std::move(Yt);
+             matrices.Yshunt_bus = std::move(Yshunt_bus);
+             matrices.yff = std::move(yff);
+             matrices.yft = std::move(yft);
+             matrices.ytf = std::move(ytf);
+             matrices.ytt = std::move(ytt);
+             return matrices;
+           }),
            py::arg("Ybus"), py::arg("Yf"), py::arg("Yt"), py::arg("Yshunt_bus"), py::arg("ys"), py::arg("ysh2"),
            py::arg("vtap_f"), py::arg("vtap_t"), py::arg("yff"), py::arg("yft"), py::arg("ytf"), py::arg("ytt"),
            py::arg("F"), py::arg("T"), "Put the matrices together from their parts, per unit.")

@@ -51,9 +51,8 @@ TEST_CASE("the matrices take the values of another step") {
     circuit.passive_branch_data.active[0] = step != 2;
     if (step == 3) circuit.passive_branch_data.T[1] = 0;  // and bus 2 keeps its shunt alone
     const AdmittanceMatrices expected = circuit.get_admittance_matrices();
-    const bool is_updated = matrices.update(circuit.passive_branch_data, circuit.get_conducting_branches(),
-                                            circuit.active_branch_data.tap_module, circuit.active_branch_data.tap_angle,
-                                            circuit.get_yshunt_bus_pu());
+    const bool is_updated =
+        matrices.update({expected.F, expected.T}, circuit.get_branch_models(), circuit.get_yshunt_bus_pu());
     CHECK(is_updated == (step == 1 || step == 2));
     if (!is_updated) matrices = expected;
     check_equal(matrices.Ybus, arma::cx_mat(expected.Ybus));

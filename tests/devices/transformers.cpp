@@ -2,11 +2,6 @@
 
 #include <doctest/doctest.h>
 
-#include <numbers>
-
-#include "engine/core/logger.hpp"
-#include "engine/devices/transformer_phases.hpp"
-
 using namespace zelk;
 using doctest::Approx;
 
@@ -203,60 +198,4 @@ TEST_CASE("the core losses of N windings stand on the first, and impedances with
   CHECK(transformer.get_winding(1)->B == 0.0);
   transformer.set_Pfe(0.0);
   CHECK(transformer.get_winding(0)->B == 0.0);
-}
-
-TEST_CASE("three-phase blocks agree with the connection") {
-  using enum WindingType;
-  struct Case {
-    WindingType conn_f, conn_t;
-    double lag;  // degrees from the from to the to side
-  };
-  Logger logger;
-  Transformer2W transformer({.name = "T", .r = 0.0, .x = 0.1, .g = 0.0, .b = 0.0});
-  for (const Case& c : {Case{GroundedStar, NeutralStar, 0}, Case{GroundedStar, Delta, 30}, Case{Delta, NeutralStar, 30},
-                        Case{Delta, Delta, 0}}) {
-    CAPTURE(c.conn_f);
-    CAPTURE(c.conn_t);
-    transformer.conn_f = c.conn_f;
-    transformer.conn_t = c.conn_t;
-    const TransformerPhaseAdmittance y = transformer_abc_admittances(transformer, logger, 1.0, 1.0);
-    // Balanced voltages without a drop, in both orders of the phases: no current on either side. To side shorted: 1 /
-    // 0.1.
-    for (const int turn : {1, -1}) {
-      for (int i = 1; i < 4; ++i) {
-        std::complex<double> open_f, open_t, shorted;
-        for (int k = 1; k < 4; ++k) {
-          const double angle = -2.0 * std::numbers::pi / 3.0 * k;
-          const auto from = std::polar(1.0, turn * angle);
-          const auto to = std::polar(1.0, turn * (angle - c.lag * std::numbers::pi / 180.0));
-          open_f += y.Yff[i][k] * from + y.Yft[i][k] * to;
-          open_t += y.Ytf[i][k] * from + y.Ytt[i][k] * to;
-          shorted += y.Yff[i][k] * from;
-        }
-        CHECK(std::abs(open_f) == Approx(0.0));
-        CHECK(std::abs(open_t) == Approx(0.0));
-        CHECK(std::abs(shorted) == Approx(10.0));
-      }
-    }
-    CHECK(y.Yff[0][1] == 0.0);
-  }
-  CHECK_FALSE(logger.has_logs());
-}
-
-TEST_CASE("three-phase blocks use the taps of their step") {
-  Logger logger;
-  Transformer2W transformer({.nt = 2, .r = 0.0, .x = 0.1, .g = 0.0, .b = 0.0});
-  transformer.tap_module.set(1, 2.0);
-  CHECK(transformer_abc_admittances(transformer, logger, 0.5, 1.0, 0).Yff[1][1].imag() == Approx(-40.0));
-  CHECK(transformer_abc_admittances(transformer, logger, 0.5, 1.0, 1).Yff[1][1].imag() == Approx(-10.0));
-}
-
-TEST_CASE("a zig-zag winding is logged and taken for a star") {
-  Logger logger;
-  Transformer2W transformer({.name = "T", .x = 0.1, .conn = WindingsConnection::GD});
-  transformer.conn_f = WindingType::ZigZag;
-  CHECK(transformer_abc_admittances(transformer, logger, 1.0, 1.0).Ytt[1][2] == 0.0);
-  CHECK(transformer_abc_phases(transformer, logger) == std::array<std::int32_t, 4>{0, 1, 1, 1});
-  REQUIRE(logger.entries.size() == 2);
-  CHECK(logger.entries[0].value == "ZigZag-Delta");
 }

@@ -1,15 +1,16 @@
 #pragma once
 
-// Branch model: a series admittance ys between two halves ysh2 of the shunt admittance, behind an ideal transformer of
+// Branch model: a series admittance ys between the shunt admittances ysh_f and ysh_t, behind an ideal transformer of
 // ratio m∠tau at the from end. The virtual taps vf and vt follow from the nominal voltages of the two buses.
 //
-//   ys  = 1 / (R + j X)          ysh2 = (G + j B) / 2          tap = m (cos tau + j sin tau)
-//   yff = (ys + ysh2) / (m² vf²)        yft = -ys / (conj(tap) vf vt) = -ys tap / (m² vf vt)
-//   ytt = (ys + ysh2) / vt²             ytf = -ys / (tap vt vf) = -ys conj(tap) / (m² vt vf)
+//   ys  = 1 / (R + j X)          ysh_f = ysh_t = (G + j B) / 2          tap = m (cos tau + j sin tau)
+//   yff = (ys + ysh_f) / (m² vf²)       yft = -ys / (conj(tap) vf vt) = -ys tap / (m² vf vt)
+//   ytt = (ys + ysh_t) / vt²            ytf = -ys / (tap vt vf) = -ys conj(tap) / (m² vt vf)
 //
 // Usual term: pi model.
 
 #include <complex>
+#include <vector>
 
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/two_ports.hpp"
@@ -23,7 +24,26 @@ struct TwoPort {
   std::complex<double> tf;
   std::complex<double> tt;
 };
-TwoPort branch_two_port(std::complex<double> ys, std::complex<double> ysh2, double m, double tau, double vf, double vt);
+
+/// All that the two-port of a branch follows from. Without admittances it admits nothing.
+struct PiModel {
+  std::complex<double> ys;
+  std::complex<double> ysh_f;
+  std::complex<double> ysh_t;
+  double vf = 1.0;
+  double vt = 1.0;
+  double m = 1.0;
+  double tau = 0.0;
+
+  TwoPort two_port() const { return two_port(m, tau); }
+  /// At other taps.
+  TwoPort two_port(double m, double tau) const;
+
+  bool operator==(const PiModel&) const = default;
+};
+
+/// What branch k of the records is: nobody else reads its shunts from there.
+PiModel pi_model(const PassiveBranchData& branches, const ActiveBranchData& taps, arma::uword k);
 
 /// Ybus and the two-ports that it is made of, all per unit.
 struct AdmittanceMatrices {
@@ -31,14 +51,11 @@ struct AdmittanceMatrices {
   arma::sp_cx_mat Yf;  // If = Yf V, It = Yt V: no entries until `add_branch_matrices`
   arma::sp_cx_mat Yt;
   arma::cx_vec Yshunt_bus;
-  arma::cx_vec ys;
-  arma::cx_vec ysh2;
+  std::vector<PiModel> branches;
   arma::cx_vec yff;
   arma::cx_vec yft;
   arma::cx_vec ytf;
   arma::cx_vec ytt;
-  arma::vec vtap_f;
-  arma::vec vtap_t;
   arma::uvec F;
   arma::uvec T;
 
@@ -50,37 +67,25 @@ struct AdmittanceMatrices {
   arma::uvec ybus_diagonal_pos;  // of each bus
 
   AdmittanceMatrices() = default;
-  AdmittanceMatrices(arma::sp_cx_mat Ybus, arma::sp_cx_mat Yf, arma::sp_cx_mat Yt, arma::cx_vec Yshunt_bus,
-                     arma::cx_vec ys, arma::cx_vec ysh2, arma::vec vtap_f, arma::vec vtap_t, arma::cx_vec yff,
-                     arma::cx_vec yft, arma::cx_vec ytf, arma::cx_vec ytt, arma::uvec F, arma::uvec T);
-
-  /// Takes what the branches are at the given taps. One that is not `conducting` admits nothing.
-  void take_branches(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
-                     const arma::vec& tap_angle);
+  /// A branch that admits nothing keeps its place in the matrices.
+  AdmittanceMatrices(BranchEnds ends, std::vector<PiModel> branches, arma::cx_vec Yshunt_bus);
 
   /// No study reads the matrices of the branch ends, whose two-ports say the same.
   void add_branch_matrices();
 
+  /// Whether these are the matrices of such branches and shunts.
+  bool fit(const BranchEnds& ends, const std::vector<PiModel>& branches, const arma::cx_vec& Yshunt_bus) const;
+
   /// Takes the values of the same branches at another step. False, with nothing done, where they end at other buses.
-  bool update(const PassiveBranchData& branches, const Flags& conducting, const arma::vec& tap_module,
-              const arma::vec& tap_angle, const arma::cx_vec& Yshunt_bus);
+  bool update(const BranchEnds& ends, std::vector<PiModel> branches, const arma::cx_vec& Yshunt_bus);
 
   /// Gives the branches `idx` new taps and patches Ybus in place: nothing is allocated.
   void modify_taps(const arma::uvec& idx, const arma::vec& m, const arma::vec& tau);
 
-  /// Finds where the branches and buses stand in Ybus.
-  void find_places();
-
  private:
+  void take_branches(std::vector<PiModel> models);
   void set_two_port(arma::uword k, const TwoPort& y);
+  void find_places();
 };
-
-/// The matrices at the given taps. A branch that is not `conducting` admits nothing, but keeps its place in them.
-AdmittanceMatrices compute_admittances(const PassiveBranchData& branches, const Flags& conducting,
-                                       const arma::vec& tap_module, const arma::vec& tap_angle,
-                                       const arma::cx_vec& Yshunt_bus);
-
-std::complex<double> branch_series_admittance(double R, double X);
-arma::cx_vec compute_branch_series_admittance(const PassiveBranchData& branches);
 
 }  // namespace zelk

@@ -2,8 +2,8 @@
 #include <unordered_set>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/compiler/transformer_phases.hpp"
 #include "engine/core/format.hpp"
-#include "engine/devices/transformer_phases.hpp"
 
 namespace zelk {
 
@@ -93,26 +93,27 @@ void set_conductors(PassiveBranchData& data, std::size_t k, const std::array<std
   data.phC[k] = present[3];
 }
 
-void compile_phases(Compilation&, PassiveBranchData& data, std::size_t k, const Line& line) {
-  const PhaseAdmittance series = line.ys_abc(data.R[k]);
+void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, const Line& line) {
+  const PiModel model = pi_model(data, c.circuit.active_branch_data, k);
+  const PhaseAdmittance series = line.ys_abc(model.ys);
   const PhaseMatrix ys = phase_matrix(series.Y);
-  const PhaseMatrix ysh = phase_matrix(line.ysh_abc().Y);
-  const double tap_f = data.virtual_tap_f[k];
-  const double tap_t = data.virtual_tap_t[k];
-  data.Yff_3ph[k] = (ys + ysh / 2.0) / (tap_f * tap_f);
-  data.Ytt_3ph[k] = (ys + ysh / 2.0) / (tap_t * tap_t);
-  data.Yft_3ph[k] = data.Ytf_3ph[k] = -ys / (tap_f * tap_t);
+  const auto shunt = [&](std::complex<double> ysh) {
+    return phase_matrix(sequence_to_phase(ysh, {0.0, line.B0 / 2.0}).Y);
+  };
+  data.Yff_3ph[k] = (ys + shunt(model.ysh_f)) / (model.vf * model.vf);
+  data.Ytt_3ph[k] = (ys + shunt(model.ysh_t)) / (model.vt * model.vt);
+  data.Yft_3ph[k] = data.Ytf_3ph[k] = -ys / (model.vf * model.vt);
   data.conn_f[k] = data.conn_t[k] = WindingType::NeutralStar;
   set_conductors(data, k, series.phases);
 }
 
 void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, const Transformer2W& transformer) {
-  const TransformerPhaseAdmittance blocks = transformer_abc_admittances(
-      transformer, *c.logger, data.virtual_tap_f[k], data.virtual_tap_t[k], c.circuit.t_idx, data.R[k]);
-  data.Yff_3ph[k] = phase_matrix(blocks.Yff);
-  data.Yft_3ph[k] = phase_matrix(blocks.Yft);
-  data.Ytf_3ph[k] = phase_matrix(blocks.Ytf);
-  data.Ytt_3ph[k] = phase_matrix(blocks.Ytt);
+  const TwoPort y = pi_model(data, c.circuit.active_branch_data, k).two_port();
+  const TransformerPhaseAdmittance blocks = transformer_abc_admittances(transformer, y, *c.logger);
+  data.Yff_3ph[k] = blocks.Yff;
+  data.Yft_3ph[k] = blocks.Yft;
+  data.Ytf_3ph[k] = blocks.Ytf;
+  data.Ytt_3ph[k] = blocks.Ytt;
   data.conn_f[k] = transformer.conn_f;
   data.conn_t[k] = transformer.conn_t;
   set_conductors(data, k, transformer_abc_phases(transformer, *c.logger));
@@ -166,13 +167,13 @@ void compile_branches(Compilation& c) {
     compile_impedance(c, data, k, branch);
     data.check_reducible(k);
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
-    if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
-      if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
-    }
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
       compile_taps(c, k, branch);
       if (switched_off.contains(&branch)) data.active[k] = 0;
+    }
+    if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
+      if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
     }
   });
 }

@@ -168,42 +168,41 @@ ConnectivityMatrices NumericalCircuit::get_connectivity_matrices() const {
   return conn;
 }
 
+std::vector<PiModel> NumericalCircuit::get_branch_models() const {
+  const Flags conducting = get_conducting_branches();
+  std::vector<PiModel> models(conducting.n_elem);
+  for (std::size_t k = 0; k < models.size(); ++k) {
+    if (conducting[k]) models[k] = pi_model(passive_branch_data, active_branch_data, k);
+  }
+  return models;
+}
+
 std::shared_ptr<const AdmittanceMatrices> NumericalCircuit::share_admittance_matrices() const {
   check();
-  const PassiveBranchData& branches = passive_branch_data;
-  const Flags conducting = get_conducting_branches();
-  const auto& [tap_module, tap_angle] = std::tie(active_branch_data.tap_module, active_branch_data.tap_angle);
-  const arma::cx_vec Yshunt = get_yshunt_bus_pu();
-  const auto compute = [&] { return compute_admittances(branches, conducting, tap_module, tap_angle, Yshunt); };
-  if (!structure_) return std::make_shared<const AdmittanceMatrices>(compute());
-
-  std::vector<double> given;
-  given.reserve(11 * branches.nelm + 2 * Yshunt.n_elem);
-  const auto add = [&](const auto&... columns) { (given.insert(given.end(), columns.begin(), columns.end()), ...); };
-  add(branches.F, branches.T, conducting, branches.R, branches.X, branches.G, branches.B, tap_module, tap_angle,
-      branches.virtual_tap_f, branches.virtual_tap_t, arma::vec(arma::real(Yshunt)), arma::vec(arma::imag(Yshunt)));
-  const auto found = structure_->admittances.load();
-  if (found && found->given == given) return {found, &found->matrices};
-  if (found) {
-    auto matrices = std::make_shared<AdmittanceMatrices>(found->matrices);
-    if (matrices->update(branches, conducting, tap_module, tap_angle, Yshunt)) return matrices;
+  BranchEnds ends{to_positions(passive_branch_data.F), to_positions(passive_branch_data.T)};
+  std::vector<PiModel> models = get_branch_models();
+  arma::cx_vec Yshunt = get_yshunt_bus_pu();
+  if (const auto found = structure_ ? structure_->admittances.load() : nullptr) {
+    if (found->fit(ends, models, Yshunt)) return found;
+    auto matrices = std::make_shared<AdmittanceMatrices>(*found);
+    if (matrices->update(ends, models, Yshunt)) return matrices;
   }
-  const auto known = std::make_shared<const KnownAdmittances>(std::move(given), compute());
-  structure_->admittances.store(known);
-  return {known, &known->matrices};
+  auto matrices = std::make_shared<const AdmittanceMatrices>(std::move(ends), std::move(models), std::move(Yshunt));
+  if (structure_) structure_->admittances.store(matrices);
+  return matrices;
 }
 
 SeriesAdmittanceMatrices NumericalCircuit::get_series_admittances(
     const std::optional<ConnectivityMatrices>& conn) const {
   check();
-  return compute_series_admittances(passive_branch_data, active_branch_data.tap_module, active_branch_data.tap_angle,
-                                    conn ? *conn : get_connectivity_matrices(), get_yshunt_bus_pu());
+  return compute_series_admittances(passive_branch_data, active_branch_data, conn ? *conn : get_connectivity_matrices(),
+                                    get_yshunt_bus_pu());
 }
 
 FastDecoupledAdmittanceMatrices NumericalCircuit::get_fast_decoupled_admittances(
     const std::optional<ConnectivityMatrices>& conn) const {
   check();
-  return compute_fast_decoupled_admittances(passive_branch_data, active_branch_data.tap_module,
+  return compute_fast_decoupled_admittances(passive_branch_data, active_branch_data,
                                             conn ? *conn : get_connectivity_matrices());
 }
 

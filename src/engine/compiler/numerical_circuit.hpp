@@ -40,15 +40,9 @@ struct NoLoadVoltages;
 template <typename T>
 using Found = std::atomic<std::shared_ptr<const T>>;
 
-/// Matrices, with the values of branches and shunts that they follow from.
-struct KnownAdmittances {
-  std::vector<double> given;
-  AdmittanceMatrices matrices;
-};
-
 /// What the circuits of an island share, or those of a whole grid.
 struct IslandStructure {
-  Found<KnownAdmittances> admittances;
+  Found<AdmittanceMatrices> admittances;
   Found<JacobianPattern> jacobian;
   Found<NoLoadVoltages> no_load_voltages;
 };
@@ -143,6 +137,9 @@ struct NumericalCircuit {
   /// 1 where a branch is in service and has a part in the matrices: all but closed switches. What lies beside one
   /// charges the bus at which both its ends are, and its taps may drive a current around.
   Flags get_conducting_branches() const;
+
+  /// What each branch admits at the present taps: nothing unless it conducts.
+  std::vector<PiModel> get_branch_models() const;
 
   // Matrices of the branches that conduct.
   ConnectivityMatrices get_connectivity_matrices() const;

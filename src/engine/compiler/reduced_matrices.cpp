@@ -1,6 +1,7 @@
 #include "engine/compiler/reduced_matrices.hpp"
 
 #include <cmath>
+#include <utility>
 
 #include "engine/compiler/admittance.hpp"
 #include "utils/sparse_selection.hpp"
@@ -28,40 +29,35 @@ BranchEnds ConnectivityMatrices::ends() const {
   return {end_of_rows(Cf), end_of_rows(Ct)};
 }
 
-SeriesAdmittanceMatrices compute_series_admittances(const PassiveBranchData& branches, const arma::vec& tap_module,
-                                                    const arma::vec& tap_angle, const ConnectivityMatrices& conn,
-                                                    const arma::cx_vec& Yshunt_bus) {
-  const arma::cx_vec ys = compute_branch_series_admittance(branches);
+SeriesAdmittanceMatrices compute_series_admittances(const PassiveBranchData& branches, const ActiveBranchData& taps,
+                                                    const ConnectivityMatrices& conn, const arma::cx_vec& Yshunt_bus) {
   const BranchEnds ends = conn.ends();
-  const arma::uword n = branches.nelm;
-  arma::cx_vec yff(n), yft(n), ytf(n), ytt(n);
+  std::vector<PiModel> series(branches.nelm);
   SeriesAdmittanceMatrices result{.Yseries = {}, .Yshunt = Yshunt_bus};
-  for (arma::uword k = 0; k < n; ++k) {
-    const TwoPort y =
-        branch_two_port(ys(k), 0.0, tap_module(k), tap_angle(k), branches.virtual_tap_f(k), branches.virtual_tap_t(k));
-    yff[k] = y.ff;
-    yft[k] = y.ft;
-    ytf[k] = y.tf;
-    ytt[k] = y.tt;
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
     if (!ends.connected(k)) continue;
-    const std::complex<double> ysh2 = std::complex(branches.G(k), branches.B(k)) / 2.0;
-    result.Yshunt(ends.F[k]) += ysh2;
-    result.Yshunt(ends.T[k]) += ysh2;
+    series[k] = pi_model(branches, taps, k);
+    result.Yshunt(ends.F[k]) += std::exchange(series[k].ysh_f, 0.0);
+    result.Yshunt(ends.T[k]) += std::exchange(series[k].ysh_t, 0.0);
   }
-  result.Yseries = build_bus_matrix(conn.Cf.n_cols, ends, yff, yft, ytf, ytt);
+  result.Yseries = AdmittanceMatrices(ends, std::move(series), arma::cx_vec(conn.Cf.n_cols, arma::fill::zeros)).Ybus;
   return result;
 }
 
 FastDecoupledAdmittanceMatrices compute_fast_decoupled_admittances(const PassiveBranchData& branches,
-                                                                   const arma::vec& tap_module,
+                                                                   const ActiveBranchData& taps,
                                                                    const ConnectivityMatrices& conn) {
   const BranchEnds ends = conn.ends();
   const arma::uword nbus = conn.Cf.n_cols;
-  const arma::vec& m = tap_module;
+  const arma::vec& m = taps.tap_module;
   const arma::vec& vf = branches.virtual_tap_f;
   const arma::vec& vt = branches.virtual_tap_t;
   const arma::vec b1 = 1.0 / (branches.X + 1e-20);
-  const arma::vec b2 = branches.B + b1;
+  arma::vec b2 = b1;
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    const PiModel branch = pi_model(branches, taps, k);
+    b2[k] += (branch.ysh_f + branch.ysh_t).imag();
+  }
   const arma::vec across = -b1 / (m % vf % vt);
   return {.B1 = build_bus_matrix<double>(nbus, ends, b1, -b1, -b1, b1),
           .B2 = build_bus_matrix<double>(nbus, ends, b2 / (vf % vf % m % m), across, across, b2 / (vt % vt))};

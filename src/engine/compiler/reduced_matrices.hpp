@@ -25,9 +25,8 @@ struct SeriesAdmittanceMatrices {
   arma::sp_cx_mat Yseries;
   arma::cx_vec Yshunt;
 };
-SeriesAdmittanceMatrices compute_series_admittances(const PassiveBranchData& branches, const arma::vec& tap_module,
-                                                    const arma::vec& tap_angle, const ConnectivityMatrices& conn,
-                                                    const arma::cx_vec& Yshunt_bus);
+SeriesAdmittanceMatrices compute_series_admittances(const PassiveBranchData& branches, const ActiveBranchData& taps,
+                                                    const ConnectivityMatrices& conn, const arma::cx_vec& Yshunt_bus);
 
 /// B' and B'' of the fast-decoupled method.
 struct FastDecoupledAdmittanceMatrices {
@@ -35,7 +34,7 @@ struct FastDecoupledAdmittanceMatrices {
   arma::sp_mat B2;
 };
 FastDecoupledAdmittanceMatrices compute_fast_decoupled_admittances(const PassiveBranchData& branches,
-                                                                   const arma::vec& tap_module,
+                                                                   const ActiveBranchData& taps,
                                                                    const ConnectivityMatrices& conn);
 
 /// The DC power flow: P = Bbus · angles, flows = Bf · angles.

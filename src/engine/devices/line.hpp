@@ -114,8 +114,8 @@ class Line final : public BranchParent {
   explicit Line(LineArgs args = {});
 
   /// Three-phase series and shunt admittance. Without a zero-sequence impedance the phases are not coupled.
-  PhaseAdmittance ys_abc() const { return ys_abc(R); }
-  PhaseAdmittance ys_abc(double resistance) const;
+  PhaseAdmittance ys_abc() const;
+  PhaseAdmittance ys_abc(std::complex<double> y1) const;  // at another resistance
   PhaseAdmittance ysh_abc() const;
 };
 

@@ -46,13 +46,16 @@ std::vector<BusMode> types_at(const NumericalCircuit& circuit, const NumericPowe
 }
 
 AdmittanceMatrices linear_admittances(const NumericalCircuit& circuit) {
-  PassiveBranchData branches = circuit.passive_branch_data;
-  branches.X = 1.0 / compute_linear_susceptances(branches, circuit.active_branch_data.tap_module);
-  for (arma::vec* lost : {&branches.R, &branches.G, &branches.B}) lost->zeros();
-  const arma::vec no_taps(branches.nelm, arma::fill::ones);
-  branches.virtual_tap_f = branches.virtual_tap_t = no_taps;
-  return compute_admittances(branches, circuit.get_conducting_branches(), no_taps, arma::zeros(branches.nelm),
-                             arma::cx_vec(circuit.bus_data.nbus, arma::fill::zeros));
+  const PassiveBranchData& branches = circuit.passive_branch_data;
+  const Flags conducting = circuit.get_conducting_branches();
+  const arma::vec b = compute_linear_susceptances(branches, circuit.active_branch_data.tap_module);
+  std::vector<PiModel> lossless(branches.nelm);
+  for (arma::uword k = 0; k < branches.nelm; ++k) {
+    if (conducting[k]) lossless[k].ys = {0.0, -b[k]};
+  }
+  return {{.F = to_positions(branches.F), .T = to_positions(branches.T)},
+          std::move(lossless),
+          arma::cx_vec(circuit.bus_data.nbus, arma::fill::zeros)};
 }
 
 AdmittanceMatrices admittances_at(const NumericalCircuit& circuit, const NumericPowerFlowResults& solved) {

@@ -52,8 +52,8 @@ NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {
   return results;
 }
 
-/// The branches admit nothing, but keep their places in all matrices: those of one outage have the pattern of those of
-/// the next, and orderings serve them all.
+/// Behind so much impedance and such taps the branches admit nothing, whatever shunts they have. But they keep their
+/// places in all matrices: those of one outage have the pattern of those of the next, and orderings serve them all.
 void OutagePowerFlow::block(const arma::uvec& failed) {
   constexpr double no_way = 1e20;
   if (!islands_) cut_islands();
@@ -62,8 +62,9 @@ void OutagePowerFlow::block(const arma::uvec& failed) {
       const auto place = std::ranges::lower_bound(branches.original_idx, k);
       if (place == branches.original_idx.end() || *place != k) continue;
       const auto i = static_cast<arma::uword>(place - branches.original_idx.begin());
-      changed_->set(branches.X[i], no_way);
-      for (arma::vec* admitted : {&branches.R, &branches.G, &branches.B}) changed_->set((*admitted)[i], 0.0);
+      for (arma::vec* column : {&branches.R, &branches.X, &branches.virtual_tap_f, &branches.virtual_tap_t}) {
+        changed_->set((*column)[i], no_way);
+      }
     }
   };
   block_in(nc_->passive_branch_data);

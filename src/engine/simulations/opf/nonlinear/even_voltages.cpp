@@ -21,7 +21,6 @@ void even_out_voltages(OpfModel& model) {
   constexpr double held = 1e9;  // the weight of a given voltage
   constexpr double alike = 1e-9;
   const BusData& buses = model.island->bus_data;
-  const PassiveBranchData& branches = model.island->passive_branch_data;
   arma::vec& Vm = model.start.Vm;
   if (Vm.max() - Vm.min() < alike) return;
   arma::vec drawn = arma::log(Vm);
@@ -34,10 +33,8 @@ void even_out_voltages(OpfModel& model) {
     drawn[i] *= weight;
   }
   for (const OpfBranch& branch : model.branches) {
-    const std::size_t k = branch.element;
-    const double y = std::abs(branch.ys);
-    const double tap = model.island->active_branch_data.tap_module[k];
-    const double rise = std::log(branches.virtual_tap_t[k] / (branches.virtual_tap_f[k] * tap));
+    const double y = std::abs(branch.model.ys);
+    const double rise = std::log(branch.model.vt / (branch.model.vf * branch.model.m));
     weights.add(branch.F, branch.F, y);
     weights.add(branch.T, branch.T, y);
     weights.add(branch.F, branch.T, -y);

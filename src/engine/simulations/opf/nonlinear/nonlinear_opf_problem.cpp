@@ -130,15 +130,12 @@ void NonlinearOpfProblem::move_to(const arma::vec& x) {
   x_ = x;
   for_each_variable(model_.variable, at_, [&](double& value, arma::uword i) { value = x[i]; });
   V_ = polar_voltage(at_.Vm, at_.Va);
-  const PassiveBranchData& branches = model_.island->passive_branch_data;
   powers_.resize(model_.branches.size());
   for (std::size_t i = 0; i < powers_.size(); ++i) {
     const OpfBranch& b = model_.branches[i];
     const std::size_t k = b.element;
     const double gain = at_.tap_gain[k];
-    const TwoPort y = b.has_taps ? branch_two_port(b.ys, b.ysh2, 1.0 / gain, at_.tap_angle[k],
-                                                   branches.virtual_tap_f[k], branches.virtual_tap_t[k])
-                                 : b.y;
+    const TwoPort y = b.has_taps ? b.model.two_port(1.0 / gain, at_.tap_angle[k]) : b.y;
     powers_[i] = BranchPower(y, V_[b.F], V_[b.T], at_.Vm[b.F], at_.Vm[b.T], gain);
   }
 }

@@ -113,8 +113,7 @@ class ModelBuilder {
       model_.branches.push_back({.element = k,
                                  .F = static_cast<arma::uword>(data.F[k]),
                                  .T = static_cast<arma::uword>(data.T[k]),
-                                 .ys = branch_series_admittance(data.R[k], data.X[k]),
-                                 .ysh2 = std::complex(data.G[k], data.B[k]) / 2.0,
+                                 .model = pi_model(data, island_.active_branch_data, k),
                                  .y = {}});
     }
   }
@@ -172,8 +171,7 @@ class ModelBuilder {
 
   void add_taps() {
     const ActiveBranchData& taps = island_.active_branch_data;
-    const PassiveBranchData& data = island_.passive_branch_data;
-    const TextColumn& names = data.names;
+    const TextColumn& names = island_.passive_branch_data.names;
     OpfPoint& start = model_.start;
     start.tap_gain = 1.0 / taps.tap_module;
     start.tap_angle = taps.tap_angle;
@@ -192,8 +190,7 @@ class ModelBuilder {
       const auto& [Va, Vm] = std::tie(model_.variable.Va, model_.variable.Vm);
       branch.variables = {Va[branch.F], Va[branch.T], Vm[branch.F], Vm[branch.T], gain, angle};
       branch.has_taps = gain >= 0 || angle >= 0;
-      branch.y = branch_two_port(branch.ys, branch.ysh2, 1.0 / start.tap_gain[k], start.tap_angle[k],
-                                 data.virtual_tap_f[k], data.virtual_tap_t[k]);
+      branch.y = branch.model.two_port(1.0 / start.tap_gain[k], start.tap_angle[k]);
     }
   }
 

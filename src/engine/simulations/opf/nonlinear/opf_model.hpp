@@ -75,8 +75,7 @@ struct OpfBranch {
   std::size_t element;
   arma::uword F;
   arma::uword T;
-  std::complex<double> ys;
-  std::complex<double> ysh2;
+  PiModel model;
   TwoPort y;              // where the taps are given
   bool has_taps = false;  // that are variables
   PerBranchVariable<OpfIndex> variables{};

@@ -219,10 +219,8 @@ void PfAcDcWithNegativePoles::apply_taps() {
 // Residual -----------------------------------------------------------------------------------------------------------
 
 TwoPort PfAcDcWithNegativePoles::two_port(const RegulatingTap& tap, const State& s) const {
-  const AdmittanceMatrices& y = *admittances_;
-  const arma::uword k = tap.branch;
-  return branch_two_port(y.ys[k], y.ysh2[k], tap.module >= 0 ? s.u(tap.module) : tap_module_[k],
-                         tap.angle >= 0 ? s.u(tap.angle) : tap_angle_[k], y.vtap_f[k], y.vtap_t[k]);
+  return admittances_->branches[tap.branch].two_port(tap.module >= 0 ? s.u(tap.module) : tap_module_[tap.branch],
+                                                     tap.angle >= 0 ? s.u(tap.angle) : tap_angle_[tap.branch]);
 }
 
 /// What each bus feeds into the grid and its devices beyond what it has.
