@@ -144,9 +144,10 @@ are only stored.)");
 
 R and X are per unit on the grid's `Sbase` and the buses' nominal voltage, the rating is in MVA. The fault data are only
 stored.)");
-  declare<Switch, BranchParent>(
-      m, "Switch",
-      "Switch between two buses: closed (`active`), it makes one bus of them. Its impedance is only stored.");
+  declare<Switch, BranchParent>(m, "Switch", R"(Switch between two buses: closed (`active`), it makes one bus of them.
+
+Then studies tell no flow through it, and its rating doesn't count. Where these matter, put a `SeriesReactance` with an X of
+1e-4 in its place. The switch's own impedance is only stored.)");
   declare<Transformer2W, ControllableBranchParent>(m, "Transformer2W", R"(Transformer with two windings.
 
 R, X, G and B are per unit on the grid's `Sbase`, tap angles in rad, the rating in MVA. The rated voltages `HV` and `LV`

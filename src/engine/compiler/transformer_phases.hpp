@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "engine/compiler/admittance.hpp"
 #include "engine/devices/transformer.hpp"
 
