@@ -72,7 +72,7 @@ IntactStep::IntactStep(const ContingencyStudy& study, std::size_t t)
     : t(t),
       compiler(study.compiler),
       nc(compiler.compile(log, t)),
-      results(multi_island_pf_nc(nc, study.options.pf_options)),
+      results(solve_compiled_step(study.grid, nc, study.options.pf_options)),
       judge(study.make_judge(nc, t)),
       flow(results.Sf.n_elem, arma::fill::zeros),
       loading(results.Sf.n_elem, arma::fill::zeros),

@@ -71,19 +71,20 @@ void PowerFlowScorer::run_steps(Candidate& candidate, std::size_t begin, std::si
   if (begin >= candidate.failed && !candidate.is_given) return;
   workers_.lend([&](Worker& worker) {
     const LuMemory::Use use(worker.factors);
-    StepCompiler compiler(worker.grid.build(candidate.combination), compile_options_for(options_.pf_options));
+    const MultiCircuit& grid = worker.grid.build(candidate.combination);
+    StepCompiler compiler(grid, compile_options_for(options_.pf_options));
     for (std::size_t k = begin; k < end && (k < candidate.failed || candidate.is_given); ++k) {
       check_interrupt();
-      run_step(candidate, compiler, k);
+      run_step(candidate, grid, compiler, k);
     }
   });
 }
 
-void PowerFlowScorer::run_step(Candidate& candidate, StepCompiler& compiler, std::size_t k) {
+void PowerFlowScorer::run_step(Candidate& candidate, const MultiCircuit& grid, StepCompiler& compiler, std::size_t k) {
   Logger log;
   const NumericalCircuit circuit = compiler.compile(log, steps_[k]);
   require_limits(circuit, {DeviceKindCode::Branch, DeviceKindCode::Bus});
-  const NumericPowerFlowResults results = multi_island_pf_nc(circuit, options_.pf_options);
+  const NumericPowerFlowResults results = solve_compiled_step(grid, circuit, options_.pf_options);
   const std::vector<Supply> supply = results.converged ? find_supply(circuit, results) : find_supply(circuit);
   if (candidate.is_given) given_supply_[k] = supply;
   const double lost = lost_supply(circuit, supply, given_supply_[k]);

@@ -33,7 +33,7 @@ class PowerFlowScorer {
   };
 
   void run_steps(Candidate& candidate, std::size_t begin, std::size_t end);
-  void run_step(Candidate& candidate, StepCompiler& compiler, std::size_t k);
+  void run_step(Candidate& candidate, const MultiCircuit& grid, StepCompiler& compiler, std::size_t k);
   Score judge(const Candidate& candidate) const;
 
   const InvestmentsEvaluationOptions& options_;

@@ -85,9 +85,18 @@ void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlo
   if (std::ranges::contains(nc.shunt_data.control_mode, ShuntControlMode::Discrete)) {
     log.add_info("Shunts in the mode Discrete keep their present step: a power flow switches them");
   }
-  if (options.ramp_constraints) log.add_warning("Ramps are left out: each time step is planned by itself");
-  if (options.consider_contingencies) {
-    log.add_warning("Contingencies are left out: the linear optimal power flow considers them");
+  const std::pair<bool, const char*> asked_for[] = {
+      {options.ramp_constraints, "Ramps are left out: each time step is planned by itself"},
+      {options.consider_contingencies, "Contingencies are left out: the linear optimal power flow considers them"},
+      {options.area_spinning_reserve, "Spinning reserves are left out: the linear optimal power flow holds them"},
+      {options.dispatch_mode != OpfDispatchMode::Normal,
+       "The dispatch mode is left out: the linear optimal power flow has others than Normal"},
+      {options.zonal_grouping != ZonalGrouping::NoGrouping, "The network counts: the linear one can go without it"},
+      {options.skip_generation_limits, "Units keep to their limits: the linear optimal power flow can skip them"},
+      {options.use_glsk_as_cost, "Shift keys are left out: costs are those of the units"},
+  };
+  for (const auto& [is_asked_for, message] : asked_for) {
+    if (is_asked_for) log.add_warning(message);
   }
   if (loses_power(nc.hvdc_data)) log.add_info("Losses of HVDC lines are left out: a power flow counts them");
 }

@@ -43,6 +43,13 @@ arma::cx_vec existing_solution(const MultiCircuit& grid, std::size_t t) {
 
 }  // namespace
 
+NumericPowerFlowResults solve_compiled_step(const MultiCircuit& grid, const NumericalCircuit& nc,
+                                            const PowerFlowOptions& options) {
+  std::optional<arma::cx_vec> V_guess;
+  if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, nc.t_idx));
+  return multi_island_pf_nc(nc, options, V_guess);
+}
+
 PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOptions& options, int n_threads,
                                  const std::optional<std::vector<std::uint64_t>>& time_indices, const Logger& logger,
                                  const std::optional<ClusteringResults>& clustering_results) {
@@ -53,9 +60,7 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
   const auto solve_step = [&](StepWorker& worker, std::uint64_t t, Logger& log) {
     const NumericalCircuit& nc = worker.circuit;
     worker.compiler.compile(log, t, worker.circuit);
-    std::optional<arma::cx_vec> V_guess;
-    if (options.initialize_with_existing_solution) V_guess = start_from(nc, existing_solution(grid, t));
-    const NumericPowerFlowResults step = multi_island_pf_nc(nc, options, V_guess);
+    const NumericPowerFlowResults step = solve_compiled_step(grid, nc, options);
     results.set_at(step, t);
     if (!step.converged) report_missing_number(nc, log);
     log.merge(step.logger);

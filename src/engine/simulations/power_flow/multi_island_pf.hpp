@@ -18,6 +18,10 @@ PowerFlowResults multi_island_pf(const MultiCircuit& grid, const PowerFlowOption
 /// How a grid is compiled for a power flow.
 CompileOptions compile_options_for(const PowerFlowOptions& options);
 
+/// The power flow of a step of the grid that was compiled that way, from the start that the options ask for.
+NumericPowerFlowResults solve_compiled_step(const MultiCircuit& grid, const NumericalCircuit& nc,
+                                            const PowerFlowOptions& options);
+
 /// Voltages to start from, given a solution for each bus of the grid. Set points stay those of the circuit, and the
 /// angles turn with its slack bus. A bus that was dead starts anew.
 arma::cx_vec start_from(const NumericalCircuit& nc, const arma::cx_vec& solution);
