@@ -31,7 +31,8 @@ Without `pf_options` its power flows are linear ones, those after each outage to
   def_settings(
       cls, "Constructor for ContingencyAnalysisOptions.",
       OPTIONAL(pf_options, "The power flow that says what is right: that of the grid without the devices that fail."),
-      OPTIONAL(lin_options, "With *PTDF*: the sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
+      OPTIONAL(lin_options,
+               "With *PTDF*: the sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
       optional(
           &Args::use_srap, "use_srap",
           "Look whether a special remedial action scheme (SRAP) can relieve an overload: units with `srap_enabled` "

@@ -1080,7 +1080,7 @@ TEST_CASE("Groups of steps follow the calendar") {
   CHECK(group_steps(hours, {0, 24, 47}, TimeGrouping::NoGrouping) == Groups{{0, 24, 47}});
   CHECK(group_steps(hours, {}, TimeGrouping::Daily).empty());
   CHECK_THROWS_WITH(group_steps(hours, {48}, TimeGrouping::Daily), "Mat::operator(): index out of bounds");
-  const arma::vec days = 1609372800.0 + arma::regspace(0.0, 4.0) * 86400.0;  // from Thursday, 31 December 2020
+  const arma::vec days = 1609372800.0 + arma::regspace(0.0, 34.0) * 86400.0;  // from Thursday, 31 December 2020
   CHECK(group_steps(days, {0, 1, 2, 3, 4}, TimeGrouping::Weekly) == Groups{{0, 1, 2, 3}, {4}});
-  CHECK(group_steps(days, {0, 1, 2}, TimeGrouping::Monthly) == Groups{{0}, {1, 2}});
+  CHECK(group_steps(days, {0, 1, 2, 34}, TimeGrouping::Monthly) == Groups{{0}, {1, 2}, {34}});
 }

@@ -1,9 +1,10 @@
 // What a study forgets to fill is zero, and nobody sees that it is no answer. On these grids all its results have a
-// value somewhere.
+// value somewhere, but none where a device is out of service.
 
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <random>
 #include <set>
 
 #include "engine/simulations/contingencies/run_contingencies.hpp"
@@ -27,6 +28,31 @@ std::string find_empty(const Results&... results) {
     if (!has_value) names += std::string(names.empty() ? "" : " ") + series.name;
   };
   for_each_series<std::common_type_t<Results...>>(add);
+  return names;
+}
+
+/// Names the series in which a device that is out of service has a value, but for the energy that a battery holds.
+template <typename Results>
+std::set<std::string> find_ghosts(const MultiCircuit& grid, const Results& results) {
+  std::set<std::string> names;
+  StepCompiler compiler(grid);
+  Logger log;
+  for (std::size_t t = 0; t < grid.nt; ++t) {
+    const NumericalCircuit nc = compiler.compile(log, t);
+    for_each_record([&](const auto& record) {
+      const auto& data = nc.*record.data;
+      if constexpr (requires { data.active; }) {
+        for_each_series<Results>([&](const auto& series) {
+          if (series.family != record.size) return;
+          const auto values = (results.*series.matrix).eval();
+          for (const arma::uword i : arma::uvec(arma::find(data.active == 0))) {
+            if (t < values.n_cols && values(i, t) != typename decltype(values)::elem_type(0)) names.insert(series.name);
+          }
+        });
+      }
+    });
+  }
+  names.erase("battery_energy");
   return names;
 }
 
@@ -180,4 +206,29 @@ TEST_CASE("Optimal power flows fill every series, but for what they do not know"
         "generator_shutting_down generator_invested battery_energy battery_invested fluid_node_current_level "
         "fluid_node_flow_in fluid_node_flow_out fluid_node_p2x_flow fluid_node_spillage fluid_node_fluid_value "
         "fluid_path_flow fluid_injection_flow");
+}
+
+TEST_CASE("What is out of service has no results") {
+  using Names = std::set<std::string>;
+  const MultiCircuit grid = busy_island();
+  std::mt19937 random(1);
+  for (int trial = 0; trial < 20; ++trial) {
+    CAPTURE(trial);
+    for_each_record([&](const auto& record) {
+      const auto switch_some = [&](const auto& devices) {
+        for (const auto& device : devices) {
+          if constexpr (requires { device->active.set(0, true); }) {
+            for (std::size_t t = 0; t < grid.nt; ++t) device->active.set(t, random() % 5 > 0);
+          }
+        }
+      };
+      std::apply([&](const auto&... lists) { (switch_some(lists), ...); }, device_lists(grid, record));
+    });
+    CHECK(find_ghosts(grid, multi_island_pf(grid, {})) == Names{});
+    using enum OpfDispatchMode;
+    for (const auto mode : {Normal, UnitCommitment, GenerationExpansionPlanning}) {
+      CHECK(find_ghosts(grid, optimal_power_flow(grid, {.dispatch_mode = mode})) == Names{});
+    }
+    CHECK(find_ghosts(grid, nonlinear_optimal_power_flow(grid, {}, 0)) == Names{});
+  }
 }

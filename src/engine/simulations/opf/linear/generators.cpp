@@ -409,14 +409,16 @@ void add_generators_redispatch(OpfStep& step) {
 }
 
 void add_generators_expansion(OpfStep& step) {
-  LpAtoms& invested = step.vars.gen_vars.invested;
+  const GeneratorData& generators = step.nc.generator_data;
+  for (std::size_t i = 0; i < generators.nelm; ++i) {
+    if (generators.active[i]) step.vars.gen_vars.invested[i] = 1.0;  // candidates replace it
+  }
   add_each_generator(step, [&](std::size_t i) {
     const LpVarPtr p = add_power(step, i);
     warn_of_must_run(step, i, no_commitment);
     if (!is_candidate(step, i)) {
       set_limits(step, i, p);
       add_ramps(step, i);
-      invested[i] = 1.0;
       return linear_cost(step, i);
     }
     const LpVarPtr built = add_candidate(step, i);

@@ -62,10 +62,11 @@ void add_voltages(OpfStep& step) {
   const BusData& buses = step.nc.bus_data;
   const bool has_network = step.options.zonal_grouping == ZonalGrouping::NoGrouping;
   for (std::size_t bus = 0; bus < buses.nbus; ++bus) {
+    if (!buses.active[bus]) continue;
     const bool is_dc = buses.is_dc[bus];
     LpAtom& vm = step.vars.bus_vars.vm[bus];
     vm = 1.0;
-    if (!buses.active[bus] || !has_network || (is_dc && stands_still(buses, bus))) continue;
+    if (!has_network || (is_dc && stands_still(buses, bus))) continue;
     if (is_dc) {
       vm = step.add_dependent_var("Vm_", bus, buses.Vmin[bus], buses.Vmax[bus]);
     } else {
