@@ -103,6 +103,16 @@ def test_a_wrong_array_is_named(changes, message):
             clear(**book(**changes))
 
 
+@pytest.mark.parametrize("name", book().keys() - {"dt", "n_excl_groups"})
+def test_no_array_has_a_gap_or_a_length_of_its_own(name):
+    values = np.ravel(book()[name]).astype(float)
+    with pytest.raises(ValueError, match=rf"{name}\[0\] is nan"):
+        pz.ClearingModel(**book(**{name: [np.nan, *values[1:]]}))
+    if name != "sco_mic":  # nothing else has an entry for each complex order
+        with pytest.raises(ValueError, match="entries, but there are"):
+            pz.ClearingModel(**book(**{name: [*values, values[0]]}))
+
+
 def test_masks_of_a_wrong_length_and_refused_markets():
     with pytest.raises(ValueError, match="allowed-mask sizes do not match the input"):
         pz.ClearingModel(**book()).solve_candidate([1], [])
