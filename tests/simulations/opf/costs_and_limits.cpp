@@ -106,8 +106,9 @@ double cost_of(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
                                        : true;
       const double price = options.use_glsk_as_cost ? unit.shift_key.get(t) : unit.cost.get(t);
       cost += hours * price * (r.generator_power(i, t) + r.generator_shedding(i, t));
-      const bool pays_for_itself = runs && !(options.use_glsk_as_cost && (builds || !unit.enabled_dispatch.get(t)));
-      if (pays_for_itself) cost += hours * unit.Cost0.get(t);
+      const bool has_curve =
+          unit.enabled_dispatch.get(t) && (is_committed || options.dispatch_mode == OpfDispatchMode::Normal);
+      if (runs && (has_curve || !options.use_glsk_as_cost)) cost += hours * unit.Cost0.get(t);
       if (is_candidate && runs) cost += hours * unit.capex * unit.Pmax.get(t);
       cost += unit.startup_cost * static_cast<double>(r.generator_starting_up(i, t)) +
               unit.shutdown_cost * static_cast<double>(r.generator_shutting_down(i, t));
@@ -143,8 +144,16 @@ double worst_breach(const MultiCircuit& grid, const OptimalPowerFlowOptions& opt
       const double p = r.generator_power(i, t);
       const bool is_dispatched = unit.enabled_dispatch.get(t);
       const bool runs = (!builds || r.generator_invested(i, t)) && (!is_committed || r.generator_producing(i, t));
-      const double most = !runs ? 0.0 : is_dispatched ? unit.Pmax.get(t) : unit.P.get(t);
-      within(p, runs && is_dispatched ? unit.Pmin.get(t) : 0.0, most);
+      const double given = unit.P.get(t);
+      const double least = runs && is_dispatched ? unit.Pmin.get(t) : 0.0;
+      const double most = !runs ? 0.0 : is_dispatched ? unit.Pmax.get(t) : given;
+      if (options.dispatch_mode != OpfDispatchMode::InterAreaRedispatch || !is_dispatched) {
+        within(p, least, most);
+      } else if (unit.bus == grid.buses[0]) {
+        within(p, given, most);
+      } else {
+        within(p, std::min(least, given), given);
+      }
       within(r.generator_reserve(i, t), 0.0, is_dispatched ? most - p : 0.0);
       if (builds && t > 0) within(r.generator_invested(i, t), r.generator_invested(i, t - 1), 1.0);
       reserve += r.generator_reserve(i, t);
@@ -174,7 +183,7 @@ double worst_breach(const MultiCircuit& grid, const OptimalPowerFlowOptions& opt
 
 TEST_CASE("A dispatch costs what its devices ask for it and keeps to what they can do") {
   using enum OpfDispatchMode;
-  for (const auto mode : {Normal, UnitCommitment, GenerationExpansionPlanning}) {
+  for (const auto mode : {Normal, UnitCommitment, GenerationExpansionPlanning, InterAreaRedispatch}) {
     CAPTURE(mode);
     int solved = 0;
     for (unsigned seed = 0; seed < 32; ++seed) {
@@ -183,6 +192,7 @@ TEST_CASE("A dispatch costs what its devices ask for it and keeps to what they c
       const OptimalPowerFlowOptions options{.dispatch_mode = mode,
                                             .ramp_constraints = seed % 2 == 1,
                                             .area_spinning_reserve = seed % 4 > 1,
+                                            .inter_aggregation_info = InterAggregationInfo({0}, {1}),
                                             .use_glsk_as_cost = seed % 8 == 7};
       const OptimalPowerFlowResults results = optimal_power_flow(grid, options, 1);
       if (results.converged.min() == 0) continue;
@@ -194,6 +204,6 @@ TEST_CASE("A dispatch costs what its devices ask for it and keeps to what they c
       CHECK(cost_of(grid, options, results) == doctest::Approx(objective).epsilon(1e-5));
       CHECK(worst_breach(grid, options, results) < noise);
     }
-    CHECK(solved > 16);
+    CHECK(solved > 28);  // not all can be redispatched
   }
 }
