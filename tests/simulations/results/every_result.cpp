@@ -31,6 +31,15 @@ std::string find_empty(const Results&... results) {
   return names;
 }
 
+/// Whether an element is out of service, or a bus that it needs.
+bool is_off(const NumericalCircuit& nc, const auto& data, arma::uword i) {
+  const auto is_dead = [&](arma::sword bus) { return bus < 0 || !nc.bus_data.active[bus]; };
+  if (!data.active[i]) return true;
+  if constexpr (requires { data.F; }) return is_dead(data.F[i]) || is_dead(data.T[i]);
+  if constexpr (requires { data.bus_idx; }) return is_dead(data.bus_idx[i]);
+  return false;
+}
+
 /// Names the series in which a device that is out of service has a value, but for the energy that a battery holds.
 template <typename Results>
 std::set<std::string> find_ghosts(const MultiCircuit& grid, const Results& results) {
@@ -45,8 +54,8 @@ std::set<std::string> find_ghosts(const MultiCircuit& grid, const Results& resul
         for_each_series<Results>([&](const auto& series) {
           if (series.family != record.size) return;
           const auto values = (results.*series.matrix).eval();
-          for (const arma::uword i : arma::uvec(arma::find(data.active == 0))) {
-            if (t < values.n_cols && values(i, t) != typename decltype(values)::elem_type(0)) names.insert(series.name);
+          for (arma::uword i = 0; i < values.n_rows && t < values.n_cols; ++i) {
+            if (is_off(nc, data, i) && std::abs(std::complex<double>(values(i, t))) > 0.0) names.insert(series.name);
           }
         });
       }
