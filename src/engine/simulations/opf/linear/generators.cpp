@@ -136,13 +136,12 @@ LpExp linear_cost(const OpfStep& step, std::size_t i, const LpExp& built = 1.0) 
   return generators.cost_1[i] * p + step.per_unit(generators.cost_0[i]) * built;
 }
 
-/// A candidate that is built at a step stands at all later ones. Its price is that of the year.
+/// A candidate that is built at a step stands at all later ones.
 LpVarPtr add_candidate(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const LpVarPtr built = step.add_bin("Ig_", i);
   step.vars.gen_vars.invested[i] = built;
-  const double price = generators.capex[i] * std::pow(1.0 + generators.investment_rate[i] / 100.0, step.years);
-  step.objective.addTerm(*built, step.per_unit(generators.pmax[i]) * price);
+  step.objective.addTerm(*built, step.per_unit(generators.pmax[i]) * generators.capex[i]);
   if (const LinearOpfVars* last = step.last.vars(keep_their_states)) {
     step.add_cst("persist_", i, built - last->gen_vars.invested[i].toExp() >= 0.0);
   } else if (!step.units_before.empty() && step.units_before[i]) {

@@ -194,11 +194,6 @@ StoredEnergy stored_in(const NumericalCircuit& nc) {
           .reservoirs = nc.fluid_node_data.initial_level};
 }
 
-int year_of(double time_stamp) {
-  const std::chrono::sys_seconds time{std::chrono::seconds(static_cast<std::int64_t>(time_stamp))};
-  return static_cast<int>(std::chrono::year_month_day(std::chrono::floor<std::chrono::days>(time)).year());
-}
-
 /// The model of a part while it grows.
 struct PartModel {
   LpModel model = LpModel();
@@ -248,7 +243,6 @@ void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   OpfStep step{.number = zelk::format("{}_", i),
                .hours = step_hours(grid.time_array, t),
                .hours_since_last = hours_between(grid.time_array, part.group[place > 0 ? place - 1 : 0], t),
-               .years = year_of(grid.time_array[t]) - year_of(grid.time_array[part.group[0]]),
                .is_apart = i == 0 && place > 0,
                .units_before = part.units_before,
                .last = LastStep(i > 0 ? &model.steps[i - 1] : nullptr, stored ? &**stored : nullptr, part.rules),

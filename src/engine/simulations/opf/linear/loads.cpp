@@ -49,7 +49,6 @@ void add_loads(OpfStep& step) {
     if (!loads.active[i]) continue;
     const double V = std::abs(step.nc.bus_data.Vbus[loads.bus_idx[i]]);
     const double D = step.per_unit(loads.S[i].real() + loads.I[i].real() * V + loads.Y[i].real() * V * V);
-    vars.p[i] = D;
     if (D != 0.0) {
       const LpAtom shedding = shedding_of(i, D);
       vars.shedding[i] = shedding;

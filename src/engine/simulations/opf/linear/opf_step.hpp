@@ -73,7 +73,6 @@ struct OpfStep {
   std::string number;              // "3_", as names have it
   double hours;                    // how long it lasts
   double hours_since_last;         // from the step before it in its group, for ramps
-  int years;                       // since the first step of its group
   bool is_apart;                   // another model holds the step before
   const arma::uvec& units_before;  // states of units before the first step of the model; empty where nobody knows them
   LastStep last;
