@@ -15,7 +15,7 @@ def island(demand):
     bus = pz.Bus(nt=nt, name="town", is_slack=True)
     grid.add_bus(bus)
     for name, Pmax, Cost in (("cheap", 50.0, 10.0), ("dear", 100.0, 30.0)):
-        grid.add_generator(pz.Generator(nt=nt, name=name, bus=bus, Pmax=Pmax, Cost=Cost))
+        grid.add_generator(pz.Generator(nt=nt, name=name, bus=bus, Pmax=Pmax, Cost=Cost, ramp_up=5.0))
     load = pz.Load(nt=nt, bus=bus)
     load.P.init_dense(list(demand))
     grid.add_load(load)
