@@ -15,8 +15,8 @@ def town(has_converters=True):
     area = pz.Area(name="south", spinning_reserve_requirement=60.0)
     grid.add_area(area)
     names = ("port", "market", "hill", "pier", "island")
-    port, market, hill, pier, island = buses = [pz.Bus(nt=NT, name=name, area=area, is_slack=name == "port", Vm0=1.01, Va0=0.01)
-                                          for name in names]  # fmt: skip
+    buses = [pz.Bus(nt=NT, name=name, area=area, is_slack=name == "port", Vm0=1.01, Va0=0.01) for name in names]
+    port, market, hill, pier, island = buses
     for bus in buses:
         grid.add_bus(bus)
 
@@ -44,7 +44,9 @@ def town(has_converters=True):
         grid.add_vsc(pz.Vsc(nt=NT, bus_from=direct[1], bus_to=hill, rate=8.0, control2=pz.ConverterControlType.P_ac,
                             control2_val=-10.0))  # fmt: skip
 
-    for bus, P, Pmax, Cost in ((port, 10.0, 60.0, 10.0), (hill, 50.0, 60.0, 20.0), (market, 20.0, 200.0, 50.0), (pier, 1.0, 5.0, 5.0), (island, 1.0, 5.0, 5.0)):
+    units = ((port, 10.0, 60.0, 10.0), (hill, 50.0, 60.0, 20.0), (market, 20.0, 200.0, 50.0), (pier, 1.0, 5.0, 5.0),
+             (island, 1.0, 5.0, 5.0))  # fmt: skip
+    for bus, P, Pmax, Cost in units:
         unit = pz.Generator(nt=NT, name=f"{bus.get_name()} plant", bus=bus, P=P, Pmin=0.2 * Pmax, Pmax=Pmax, Qmin=-2.0,
                             Qmax=20.0, Snom=Pmax, vset=1.01, Cost=Cost, Cost0=5.0, Cost2=0.1, ramp_up=15.0, ramp_down=15.0)  # fmt: skip
         if bus in (port, market, hill):
