@@ -172,6 +172,10 @@ TEST_CASE("only what can hold an angle is a source") {
        [&](MultiCircuit& grid) { add_generator(grid, {.bus = bus(grid, 2)})->control_bus.fill(bus(grid, 1)); },
        true,
        {PQ, PQ, Slack}},
+      {"a battery",
+       [&](MultiCircuit& grid) { add(grid, grid.batteries, BatteryArgs{.bus = bus(grid, 2)}); },
+       true,
+       {PQ, PQ, Slack}},
       {"an external grid",
        [&](MultiCircuit& grid) {
          add(grid, grid.external_grids, ExternalGridArgs{.bus = bus(grid, 1), .mode = ExternalGridMode::PV});

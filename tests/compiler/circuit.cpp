@@ -115,6 +115,26 @@ TEST_CASE("a unit has the reactive limits of the power that an event leaves it")
   CHECK(circuit.generator_data.qmax[0] == 30.0);
 }
 
+TEST_CASE("a device that is off takes all its power along, whatever its kind") {
+  NumericalCircuit circuit = small_circuit();
+  circuit.battery_data.idtag.set(0, "battery");
+  circuit.battery_data.p[0] = 5.0;
+  for_each_record([&](const auto& record) {
+    using enum DeviceKindCode;
+    if (record.kind == NotFound || record.kind == Branch || record.kind == Bus || record.kind == Vsc) return;
+    if constexpr (requires { (circuit.*record.data).idtag; }) {
+      CAPTURE(std::string(record.name));
+      const auto apply = [&](ContingencyOperationTypes prop) {
+        const ContingencyArgs args{.device_idtag = (circuit.*record.data).idtag[0], .prop = prop, .value = 0.0};
+        return NumericalCircuit(circuit).apply_contingencies({std::make_shared<Contingency>(args)});
+      };
+      const arma::vec change = apply(ContingencyOperationTypes::Active);
+      CHECK(arma::any(change));
+      CHECK(arma::approx_equal(change, apply(ContingencyOperationTypes::PowerPercentage), "absdiff", 1e-12));
+    }
+  });
+}
+
 TEST_CASE("a bus is held no longer than the unit that held it runs") {
   using enum BusMode;
   NumericalCircuit circuit({.nbus = 4, .ngen = 3});

@@ -9,6 +9,12 @@ namespace zelk {
 
 namespace {
 
+/// The record of a unit, null where another kind of device stands.
+GeneratorData* units_of(NumericalCircuit& circuit, DeviceKindCode kind) {
+  if (kind == DeviceKindCode::Generator) return &circuit.generator_data;
+  return kind == DeviceKindCode::Battery ? &circuit.battery_data : nullptr;
+}
+
 /// Applies events to a circuit, or takes them back, and keeps account of the power that each bus gains.
 class EventApplier {
  public:
@@ -56,24 +62,18 @@ class EventApplier {
     if ((active != 0) == on) return;
     active = on;
     changes_types_ = changes_types_ || holds_voltage(k, kind);
+    const GeneratorData* units = units_of(circuit_, kind);
+    if (!units || units->bus_idx(k) < 0) return;
     BusData& buses = circuit_.bus_data;
-    const auto tell_bus = [&](const GeneratorData& units) {
-      if (units.bus_idx(k) < 0) return;
-      buses.installed_power(units.bus_idx(k)) += on ? units.installed_p(k) : -units.installed_p(k);
-      // Where a script has said that the bus is held, its units hold it, no longer than they run.
-      BusMode& given = buses.given_types[units.bus_idx(k)];
-      if (units.controllable(k) && given == BusMode::PV) given = BusMode{};
-    };
-    if (kind == DeviceKindCode::Generator) tell_bus(circuit_.generator_data);
-    if (kind == DeviceKindCode::Battery) tell_bus(circuit_.battery_data);
+    buses.installed_power(units->bus_idx(k)) += on ? units->installed_p(k) : -units->installed_p(k);
+    // Where a script has said that the bus is held, its units hold it, no longer than they run.
+    BusMode& given = buses.given_types[units->bus_idx(k)];
+    if (units->controllable(k) && given == BusMode::PV) given = BusMode{};
   }
 
   bool holds_voltage(std::size_t k, DeviceKindCode kind) const {
+    if (const GeneratorData* units = units_of(circuit_, kind)) return units->controllable(k);
     switch (kind) {
-      case DeviceKindCode::Generator:
-        return circuit_.generator_data.controllable(k);
-      case DeviceKindCode::Battery:
-        return circuit_.battery_data.controllable(k);
       case DeviceKindCode::Shunt:
         return circuit_.shunt_data.controllable(k);
       case DeviceKindCode::Load:
@@ -88,10 +88,8 @@ class EventApplier {
     const auto add = [&](const Flags& active, const arma::ivec& buses, double power) {
       if (active(k) && buses(k) >= 0) change_(buses(k)) += sign * power;
     };
-    const auto& [generators, batteries, loads, shunts, hvdc] = std::tie(
-        circuit_.generator_data, circuit_.battery_data, circuit_.load_data, circuit_.shunt_data, circuit_.hvdc_data);
-    if (kind == DeviceKindCode::Generator) add(generators.active, generators.bus_idx, generators.p(k));
-    if (kind == DeviceKindCode::Battery) add(batteries.active, batteries.bus_idx, batteries.p(k));
+    const auto& [loads, shunts, hvdc] = std::tie(circuit_.load_data, circuit_.shunt_data, circuit_.hvdc_data);
+    if (const GeneratorData* units = units_of(circuit_, kind)) add(units->active, units->bus_idx, units->p(k));
     if (kind == DeviceKindCode::Load) add(loads.active, loads.bus_idx, -loads.S(k).real());
     if (kind == DeviceKindCode::Shunt) add(shunts.active, shunts.bus_idx, -shunts.Y(k).real());
     if (kind == DeviceKindCode::Hvdc) {
@@ -117,15 +115,13 @@ void scale_unit(GeneratorData& units, arma::uword k, double factor) {
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
   const auto k = static_cast<arma::uword>(device.position);
   ShuntData& shunts = circuit.shunt_data;
+  if (GeneratorData* units = units_of(circuit, device.kind)) {
+    scale_unit(*units, k, factor);
+    return true;
+  }
   switch (device.kind) {
     case DeviceKindCode::Hvdc:
       circuit.hvdc_data.Pset(k) *= factor;
-      return true;
-    case DeviceKindCode::Generator:
-      scale_unit(circuit.generator_data, k, factor);
-      return true;
-    case DeviceKindCode::Battery:
-      scale_unit(circuit.battery_data, k, factor);
       return true;
     case DeviceKindCode::Load: {
       LoadData& loads = circuit.load_data;
