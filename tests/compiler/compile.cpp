@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "engine/compiler/compilation.hpp"
+#include "engine/core/format.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/fluid.hpp"
 #include "engine/devices/series_reactance.hpp"
@@ -146,6 +148,40 @@ TEST_CASE("branches and injections of every kind reach the circuit") {
   };
 #define KIND(list, Class, singular, words) look_for(grid.list);
 #include "engine/grid/device_kinds.def"
+}
+
+TEST_CASE("each column has a device that fills it") {
+  MultiCircuit grid = every_kind();
+  for (const auto conn : {ShuntConnectionType::Delta, ShuntConnectionType::FloatingStar}) {
+    add_load(grid, {.bus = grid.buses[0]})->conn = add_shunt(grid, {.bus = grid.buses[0]})->conn = conn;
+  }
+  const auto compile_over = [&](int first) {
+    Compilation compilation(grid, {.fill_three_phase = true});
+    for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+      for_each_field<Data>([&](const auto& field) { mark(compilation.circuit.*record.data.*field.column, first); });
+    });
+    Logger logger;
+    compilation.fill_records(logger, 0);
+    return compilation.circuit;
+  };
+  const NumericalCircuit a = compile_over(10);
+  const NumericalCircuit b = compile_over(21);  // differs where nothing was filled in
+
+  std::string forgotten;
+  for_each_record([&]<typename Data, typename Devices>(const Record<Data, Devices>& record) {
+    for_each_field<Data>([&]<typename F>(const F& field) {
+      if (F::holds == Holds::Origins || F::holds == Holds::BusTotals) return;
+      const auto& column = a.*record.data.*field.column;
+      const auto& other = b.*record.data.*field.column;
+      bool is_filled = std::is_same_v<decltype(column), const TextColumn&>;  // names are there from the start
+      for (std::size_t i = 0; i < column.size(); ++i) is_filled = is_filled || same(column[i], other[i]);
+      if (!is_filled) forgotten += zelk::format(" {}.{}", record.name, field.name);
+    });
+  });
+  const std::string of_no_device_alone =
+      " active_branch_data.m_taps active_branch_data.tau_taps generator_data.investment_rate hvdc_data.dc hvdc_data.Pt"
+      " battery_data.investment_rate shunt_data.q_share vsc_data.dc bus_data.set_points";
+  CHECK(forgotten == of_no_device_alone);
 }
 
 TEST_CASE("what regulates what may change with the step") {

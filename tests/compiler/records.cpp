@@ -4,30 +4,8 @@
 #include "tests/compiler/same_circuit.hpp"
 
 using namespace zelk;
+using zelk::test::mark;
 using zelk::test::same;
-
-namespace {
-
-template <typename T>
-void mark(arma::Col<T>& column, int first) {
-  for (std::size_t i = 0; i < column.n_elem; ++i) column[i] = static_cast<T>(first + static_cast<int>(i));
-}
-void mark(Bits& column, int first) {
-  for (std::size_t i = 0; i < column.size(); ++i) column[i] = (first + i) % 2 == 0;
-}
-void mark(TextColumn& column, int first) {
-  for (std::size_t i = 0; i < column.size(); ++i) column.set(i, std::to_string(first + i));
-}
-template <typename T>
-void mark(std::vector<T>& column, int first) {
-  for (std::size_t i = 0; i < column.size(); ++i) {
-    if constexpr (std::is_enum_v<T>) column[i] = static_cast<T>(first + i);
-    if constexpr (std::is_same_v<T, std::vector<double>>) column[i] = {first + static_cast<double>(i)};
-    if constexpr (requires { column[i].fill(1.0); }) column[i].fill(first + static_cast<double>(i));
-  }
-}
-
-}  // namespace
 
 TEST_CASE("a new record is in service, joins nothing and counts from zero") {
   const PassiveBranchData branches(2, 3);
@@ -46,6 +24,15 @@ TEST_CASE("the lists leave out no column") {
     if constexpr (requires { &Data::any_pf_control; }) other_members = alignof(Data);
     if constexpr (std::is_same_v<Data, GeneratorData>) other_members = sizeof(Data::name_to_idx);
     CHECK(sizeof(Data) == end_of_columns<Data>() + other_members);
+  });
+}
+
+TEST_CASE("columns of positions say whose they are") {
+  for_each_record([]<typename Data, typename Devices>(const Record<Data, Devices>&) {
+    for_each_field<Data>([]<typename F>(const F& field) {
+      const std::string name = field.name;
+      if (name.ends_with("_idx") && name != "given_bus_idx") CHECK_MESSAGE(F::holds != Holds::Values, name);
+    });
   });
 }
 

@@ -16,6 +16,27 @@ bool same(const Entry& a, const Entry& b) {
   }
 }
 
+// Entries that tell a column from others: first, first + 1 and so on.
+
+template <typename T>
+void mark(arma::Col<T>& column, int first) {
+  for (std::size_t i = 0; i < column.n_elem; ++i) column[i] = static_cast<T>(first + static_cast<int>(i));
+}
+inline void mark(Bits& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) column[i] = (first + i) % 2 == 0;
+}
+inline void mark(TextColumn& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) column.set(i, std::to_string(first + i));
+}
+template <typename T>
+void mark(std::vector<T>& column, int first) {
+  for (std::size_t i = 0; i < column.size(); ++i) {
+    if constexpr (std::is_enum_v<T>) column[i] = static_cast<T>(first + i);
+    if constexpr (std::is_same_v<T, std::vector<double>>) column[i] = {first + static_cast<double>(i)};
+    if constexpr (requires { column[i].fill(1.0); }) column[i].fill(first + static_cast<double>(i));
+  }
+}
+
 /// Every column of every record, to the last digit.
 inline void check_same(const NumericalCircuit& a, const NumericalCircuit& b) {
   CHECK(a.t_idx == b.t_idx);

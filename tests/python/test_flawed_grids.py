@@ -247,6 +247,22 @@ def village_with(cls):
     return grid, device
 
 
+def numbers_of(cls):
+    """The names of those that a script can set, series among them."""
+    for name, member in inspect.getmembers(cls, lambda member: isinstance(member, property)):
+        if member.fset and isinstance(getattr(cls(nt=2), name), (float, pz.Profiledouble)):
+            yield name
+
+
+def set_number(device, name, number):
+    value = getattr(device, name)
+    if isinstance(value, float):
+        value = number
+    else:
+        value.fill(number)
+    setattr(device, name, value)
+
+
 @pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
 def test_a_gap_in_any_number_changes_no_answer_unsaid(cls):
     """A power flow that reads the number reports an error; any other finds the same as before."""
@@ -256,20 +272,38 @@ def test_a_gap_in_any_number_changes_no_answer_unsaid(cls):
         if cls is pz.HvdcLine:
             device.Pset.fill(5.0)
         if gap:
-            value = getattr(device, gap)
-            if isinstance(value, float):
-                value = NAN
-            else:
-                value.fill(NAN)
-            setattr(device, gap, value)
+            set_number(device, gap, NAN)
         results = pz.multi_island_pf(grid)
         return results.voltage, [entry.msg for entry in results.logger.entries if entry.severity == pz.LogSeverity.Error]
 
     expected, known_errors = study()
-    for name, member in inspect.getmembers(cls, lambda member: isinstance(member, property)):
-        if member.fset and isinstance(getattr(cls(nt=2), name), (float, pz.Profiledouble)):
-            found, errors = study(gap=name)
-            assert errors != known_errors or found == pytest.approx(expected), name
+    for name in numbers_of(cls):
+        found, errors = study(gap=name)
+        assert errors != known_errors or found == pytest.approx(expected), name
+
+
+@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
+def test_a_number_reaches_the_column_of_its_name(cls):
+    """Several classes share a record: what the one fills in, another may forget."""
+    grid, device = village_with(cls)
+
+    def plain(name):
+        return name.replace("_", "").lower()
+
+    def columns():
+        circuit = pz.compile(grid)
+        for record in (getattr(circuit, name) for name in dir(circuit) if name.endswith("_data")):
+            if device.get_idtag() in getattr(record, "idtag", circuit.passive_branch_data.idtag):
+                yield from ((plain(name), getattr(record, name)) for name in dir(record) if name[0] != "_")
+
+    before = dict(columns())
+    for name in numbers_of(cls):
+        if plain(name) not in before or (cls is pz.Switch and name in "RX"):  # closed, a switch has no impedance
+            continue
+        set_number(device, name, 0.625)
+        after = dict(columns())
+        assert (after[plain(name)] != before[plain(name)]).any(), name
+        before = after
 
 
 @pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)

@@ -13,8 +13,6 @@ void compile_values(Compilation& c, LoadData& data, std::size_t i, const Load& l
   data.S[i] = c.at(load.P, load.Q);
   data.I[i] = c.at(load.Ir, load.Ii);
   data.Y[i] = c.at(load.G, load.B);
-  data.mttf[i] = load.mttf;
-  data.mttr[i] = load.mttr;
 }
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const StaticGenerator& generator) {
@@ -31,8 +29,6 @@ void compile_values(Compilation& c, LoadData& data, std::size_t i, const Externa
 
 void compile_values(Compilation& c, LoadData& data, std::size_t i, const CurrentInjection& injection) {
   data.I[i] = -c.at(injection.Ir, injection.Ii);
-  data.mttf[i] = injection.mttf;
-  data.mttr[i] = injection.mttr;
 }
 
 void compile_phases(Compilation& c, LoadData& data, std::size_t i, const Load& load) {
@@ -69,6 +65,8 @@ void compile_loads(Compilation& c) {
     data.bus_idx[i] = c.position_of(device.bus);
     data.active[i] = data.bus_idx[i] >= 0 && c.at(device.active);
     data.cost[i] = c.at(device.cost);
+    data.mttf[i] = device.mttf;
+    data.mttr[i] = device.mttr;
     compile_values(c, data, i, device);
     if constexpr (std::is_same_v<Device, Load>) {
       if (c.options.fill_three_phase) compile_phases(c, data, i, device);

@@ -28,6 +28,7 @@ void compile_shunt(Compilation& c, std::size_t i, const auto& shunt) {
   data.controllable_bus_idx[i] = -1;
   data.active[i] = data.bus_idx[i] >= 0 && c.at(shunt.active);
   data.Y[i] = admittance_of(c, shunt);
+  data.cost[i] = c.at(shunt.cost);
   data.mttf[i] = shunt.mttf;
   data.mttr[i] = shunt.mttr;
   if (c.options.fill_three_phase) {
@@ -45,7 +46,6 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
     for (double& step : steps) step /= unit;
     return steps;
   };
-  data.cost[i] = c.at(shunt.cost);
   data.control_mode[i] = shunt.control_mode;
   data.controllable[i] = shunt.control_mode == ShuntControlMode::Continuous;
   data.step[i] = c.at(shunt.step);
