@@ -58,6 +58,20 @@ TEST_CASE("a generator regulates another bus where that bus can be regulated") {
   CHECK(types_of(grid) == std::vector{Slack, PQ, Slack});
 }
 
+TEST_CASE("each kind of device that has a control bus regulates it") {
+  const auto check = []<typename Device>(DeviceList<Device> Assets::* list) {
+    if constexpr (requires(Device device) { device.control_bus; }) {
+      MultiCircuit grid = three_buses();
+      const auto device = add(grid.*list, Device({.bus = grid.buses[1]}));
+      device->control_bus.fill(grid.buses[2]);
+      CAPTURE(device->name);
+      CHECK(types_of(grid) == std::vector{Slack, P, PQV});
+    }
+  };
+#define KIND(list, Class, singular, words) check(&Assets::list);
+#include "engine/grid/device_kinds.def"
+}
+
 TEST_CASE("the reactive power of a bus serves one voltage, the first one asked for") {
   struct Unit {
     std::size_t bus;
