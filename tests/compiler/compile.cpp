@@ -179,8 +179,8 @@ TEST_CASE("each column has a device that fills it") {
     });
   });
   const std::string of_no_device_alone =
-      " active_branch_data.m_taps active_branch_data.tau_taps generator_data.investment_rate hvdc_data.dc hvdc_data.Pt"
-      " battery_data.investment_rate shunt_data.q_share vsc_data.dc bus_data.set_points";
+      " active_branch_data.m_taps active_branch_data.tau_taps hvdc_data.dc hvdc_data.Pt"
+      " shunt_data.q_share vsc_data.dc bus_data.set_points";
   CHECK(forgotten == of_no_device_alone);
 }
 

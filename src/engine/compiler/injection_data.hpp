@@ -57,8 +57,7 @@ struct GeneratorData {
   arma::vec shift_key;  // weight when power is shifted between areas
   arma::vec capex;      // per MW
   Flags investment_candidate;
-  arma::vec investment_rate;  // percent per year
-  arma::vec srap_p;           // what a remedial action may take
+  arma::vec srap_p;  // what a remedial action may take
   arma::uvec original_idx;
   Flags is_at_dc_bus;
   std::map<std::string, std::int32_t> name_to_idx;
@@ -79,7 +78,7 @@ struct GeneratorData {
         COLUMN_OF(Limits, pmax), COLUMN_OF(Limits, pmin), COLUMN(cost_1), COLUMN(cost_0), COLUMN(cost_2),
         COLUMN(startup_cost), HIDDEN(shutdown_cost), COLUMN(availability), COLUMN(ramp_up), COLUMN(ramp_down),
         COLUMN(min_time_up), COLUMN(min_time_down), HIDDEN(shift_key), HIDDEN(capex), HIDDEN(investment_candidate),
-        HIDDEN(investment_rate), HIDDEN(srap_p), COLUMN_OF(Origins, original_idx), COLUMN(is_at_dc_bus));
+        HIDDEN(srap_p), COLUMN_OF(Origins, original_idx), COLUMN(is_at_dc_bus));
   }
 };
 
