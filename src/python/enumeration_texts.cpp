@@ -74,7 +74,7 @@ std::map<std::string_view, EnumerationText>& texts() {
             {"NRFD_XB", "Not supported."},
             {"NRFD_BX", "Not supported."},
             {"GAUSS", "Gauss-Seidel: one bus after the other, in many iterations."},
-            {"DC", "Linear: active powers and angles, without losses. Approximates."},
+            {"DC", "Linear: active powers and angles. HVDC lines alone lose power. Approximates."},
             {"Linear", "The same as *DC*."},
             {"HELM", "Holomorphic embedding: follows the solution from the grid without load."},
             {"ZBUS", "Not supported."},

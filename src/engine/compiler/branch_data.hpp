@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/compiler/fields.hpp"
+#include "engine/compiler/hvdc_passage.hpp"
 #include "engine/core/enumerations.hpp"
 
 namespace zelk {
@@ -149,6 +150,8 @@ struct HvdcData : BranchParentData {
   arma::vec Qmax_t;
 
   explicit HvdcData(std::uint64_t nelm = 0, std::uint64_t nbus = 0);
+
+  HvdcPassage passage(std::size_t k) const;
 
   static constexpr auto fields() {
     using Record = HvdcData;

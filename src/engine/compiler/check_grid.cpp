@@ -5,6 +5,7 @@
 #include <set>
 
 #include "engine/compiler/device_series.hpp"
+#include "engine/compiler/hvdc_passage.hpp"
 #include "engine/compiler/impedance.hpp"
 #include "engine/core/format.hpp"
 
@@ -137,7 +138,7 @@ class Check {
     }
     if constexpr (std::same_as<Device, HvdcLine>) {
       const double P = std::abs(first_of(device.Pset));
-      if (device.bus_from && device.r * P > std::pow(device.bus_from->Vnom, 2)) {
+      if (device.bus_from && HvdcPassage{.r = device.r, .V_f = device.bus_from->Vnom}.draw(P).Pt > 0.0) {
         warn(device, "An HVDC line loses more than it carries", zelk::format("{:g} MW", P));
       }
     }

@@ -93,8 +93,10 @@ class EventApplier {
     if (kind == DeviceKindCode::Load) add(loads.active, loads.bus_idx, -loads.S(k).real());
     if (kind == DeviceKindCode::Shunt) add(shunts.active, shunts.bus_idx, -shunts.Y(k).real());
     if (kind == DeviceKindCode::Hvdc) {
-      add(hvdc.active, hvdc.F, -hvdc.Pset(k));
-      add(hvdc.active, hvdc.T, hvdc.Pset(k));
+      const HvdcPassage line = hvdc.passage(k);
+      const HvdcDraw draw = line.draw(line.power(0.0));
+      add(hvdc.active, hvdc.F, -draw.Pf);
+      add(hvdc.active, hvdc.T, -draw.Pt);
     }
   }
 

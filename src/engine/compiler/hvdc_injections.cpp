@@ -1,17 +1,20 @@
-// What HVDC lines do to the grid. P enters at one end, and what is left after the losses leaves at the other:
-//
-//   P    = Pset, or Pset + angle_droop (Va_f - Va_t) within the rating of the line
-//   loss = r I²,   I = P / (Vn Vset) of the end where P enters
-//
-// Usual term for a power that follows the angles: AC line emulation.
-
-#include <algorithm>
+#include <limits>
 
 #include "engine/compiler/branch_data.hpp"
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/units.hpp"
 
 namespace zelk {
+
+HvdcPassage HvdcData::passage(std::size_t k) const {
+  const bool is_free = control_mode.at(k) == HvdcControlType::type_0_free;
+  return {.Pset = Pset(k),
+          .droop = is_free ? angle_droop(k) / degree : 0.0,
+          .reach = is_free ? rating_in_power_flow(rates(k)) : std::numeric_limits<double>::infinity(),
+          .r = r(k),
+          .V_f = Vnf(k) * Vset_f(k),
+          .V_t = Vnt(k) * Vset_t(k)};
+}
 
 HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va, double Sbase) {
   const std::size_t n = hvdc.nelm;
@@ -20,27 +23,16 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
     if (hvdc.active(i) == 0) continue;
     const auto f = hvdc.F(i);
     const auto t = hvdc.T(i);
-    double P = hvdc.Pset(i);
-    if (hvdc.control_mode.at(i) == HvdcControlType::type_0_free) {
-      P += hvdc.angle_droop(i) * (Va(f) - Va(t)) / degree;
-      const double rating = rating_in_power_flow(hvdc.rates(i));
-      P = std::clamp(P, -rating, rating);
-      ++result.n_free;
-    }
-    if (P != 0.0) {  // also a NaN, which must not pass for 0
-      const double I = P / (P > 0.0 ? hvdc.Vnf(i) * hvdc.Vset_f(i) : hvdc.Vnt(i) * hvdc.Vset_t(i));
-      const double loss = hvdc.r(i) * I * I;
-      result.losses[i] = loss;
-      result.Pf[i] = P > 0.0 ? -P : -P - loss;
-      result.Pt[i] = P > 0.0 ? P - loss : P;
-    }
-    result.loading[i] = result.Pf[i] / (hvdc.rates(i) + 1e-20);
-    result.Pbus(f) += result.Pf[i] / Sbase;
-    result.Pbus(t) += result.Pt[i] / Sbase;
+    const HvdcPassage line = hvdc.passage(i);
+    const HvdcDraw draw = line.draw(line.power(Va(f) - Va(t)));
+    if (hvdc.control_mode[i] == HvdcControlType::type_0_free) ++result.n_free;
+    result.losses[i] = draw.loss() / Sbase;
+    result.loading[i] = -draw.Pf / (hvdc.rates(i) + 1e-20);
+    result.Pf[i] = -draw.Pf / Sbase;
+    result.Pt[i] = -draw.Pt / Sbase;
+    result.Pbus(f) += result.Pf[i];
+    result.Pbus(t) += result.Pt[i];
   }
-  result.Pf /= Sbase;
-  result.Pt /= Sbase;
-  result.losses /= Sbase;
   return result;
 }
 

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <random>
+
 #include "engine/core/units.hpp"
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/vsc.hpp"
@@ -61,6 +63,61 @@ TEST_CASE("a line that follows the angles takes over its share, until it reaches
     CHECK_FALSE(lose_line(25.0, 0.0, solver));
     // One that stands at its limit stays there.
     CHECK(lose_line(25.0, 50.0, solver).value()[1] == doctest::Approx(35.0).epsilon(0.01));
+  }
+}
+
+TEST_CASE("lines that follow the angles lose as much as in a power flow of each outage") {
+  PowerFlowOptions options;
+  options.solver_type = SolverType::DC;
+  for (unsigned seed = 0; seed < 50; ++seed) {
+    CAPTURE(seed);
+    std::mt19937 random(seed);
+    const auto between = [&](double low, double high) {
+      return std::uniform_real_distribution<double>(low, high)(random);
+    };
+    MultiCircuit grid = empty_grid();
+    const auto buses = [&](std::size_t i) { return grid.buses[i % 6]; };
+    for (std::size_t i = 0; i < 6; ++i) {
+      add_bus(grid, {.is_slack = i == 0});
+      add_generator(grid, {.bus = buses(i), .P = between(0.0, 40.0), .Snom = between(10.0, 90.0)});
+      add_load(grid, {.bus = buses(i), .P = between(0.0, 40.0)});
+    }
+    std::vector<Profile<bool>*> in_service;
+    for (std::size_t i = 0; i < 8; ++i) {
+      const auto to = buses(i < 6 ? i + 1 : i + 3);
+      in_service.push_back(&add_line(grid, {.bus_from = buses(i), .bus_to = to, .x = between(0.05, 0.5)})->active);
+    }
+    for (std::size_t i = 0; i < 2; ++i) {
+      const HvdcLineArgs args{.bus_from = buses(i),
+                              .bus_to = buses(i + 2),
+                              .rate = 1000.0,
+                              .pset = between(-20.0, 20.0),
+                              .r = 0.2,
+                              .control_mode = HvdcControlType::type_0_free,
+                              .angle_droop = between(1.0, 10.0)};
+      in_service.push_back(&add(grid, grid.hvdc_lines, args)->active);
+    }
+    options.distributed_slack = seed % 2 == 0;
+    const auto solve = [&](const NumericalCircuit& nc) { return multi_island_pf_nc(nc, options); };
+    const auto compiled = [&] {
+      Logger log;
+      return compile(grid, log, 0, compile_options_for(options));
+    };
+    const NumericalCircuit nc = compiled();
+    const LinearStep step(nc, solve(nc), make_outage_network(nc), options);
+    for (std::size_t k = 0; k < in_service.size(); ++k) {
+      CAPTURE(k);
+      const Outage outage = k < 8 ? Outage{.group = {}, .events = {}, .branches = {k}, .units = {}}
+                                  : loss_of_unit(DeviceKindCode::Hvdc, static_cast<std::int64_t>(k) - 8);
+      OutageFactors factors{NetworkOutage(step.network(), outage.branches)};
+      const auto flows = step.flows_after(outage, factors);
+      REQUIRE(flows);
+      in_service[k]->fill(false);
+      const NumericPowerFlowResults expected = solve(compiled());
+      in_service[k]->fill(true);
+      REQUIRE(expected.converged);
+      CHECK(arma::approx_equal(*flows, arma::real(expected.Sf), "absdiff", 1e-8));
+    }
   }
 }
 

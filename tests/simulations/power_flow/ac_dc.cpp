@@ -1013,6 +1013,7 @@ TEST_CASE("in the linear power flow a line with droop shares a transfer by the a
   const auto load = add_bus(grid, {.name = "B2"});
   add_line(grid, {.bus_from = source, .bus_to = load, .r = 0.0, .x = 0.2});
   const auto link = add_angle_link(grid, source, load, 10.0, 5.0);
+  link->r = 0.0;
   add_load(grid, {.bus = load, .P = 80.0});
   const double angle = 0.7 / (1.0 / 0.2 + 0.05 * 180.0 / std::numbers::pi);
   const NumericPowerFlowResults results = solve_linear(grid);
@@ -1032,8 +1033,8 @@ TEST_CASE("in the linear power flow a line leaves its limit once others no longe
   add_line(grid, {.bus_from = plant, .bus_to = port, .r = 0.0, .x = 0.2});
   add_generator(grid, {.bus = plant, .P = 50.0});
   // Both would be beyond their limits. With the second at its own, the first shares 10 MW with the line beside it.
-  add_angle_link(grid, plant, port, 0.0, 5.0, 10.0);
-  add_angle_link(grid, port, town, 0.0, 20.0, 10.0);
+  add_angle_link(grid, plant, port, 0.0, 5.0, 10.0)->r = 0.0;
+  add_angle_link(grid, port, town, 0.0, 20.0, 10.0)->r = 0.0;
   const NumericPowerFlowResults results = solve_linear(grid);
   REQUIRE(results.converged);
   CHECK(results.Sf_hvdc[1].real() == doctest::Approx(10.0));
@@ -1063,5 +1064,8 @@ TEST_CASE("active powers balance in the linear power flow of AC/DC grids drawn a
     subtract(nc.hvdc_data, arma::real(results.Sf_hvdc), arma::real(results.St_hvdc));
     subtract(nc.vsc_data, results.Pf_vsc, arma::real(results.St_vsc));
     CHECK(arma::abs(left).max() < 1e-6);
+    const HvdcInjections lines = compute_hvdc_injections(nc.hvdc_data, arma::arg(results.V), nc.Sbase);
+    CHECK(arma::approx_equal(arma::real(results.Sf_hvdc), -nc.Sbase * lines.Pf, "absdiff", 1e-6));
+    CHECK(arma::approx_equal(arma::real(results.St_hvdc), -nc.Sbase * lines.Pt, "absdiff", 1e-6));
   }
 }

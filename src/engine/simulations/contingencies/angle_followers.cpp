@@ -2,14 +2,18 @@
 
 #include <algorithm>
 
-#include "engine/compiler/missing_numbers.hpp"
-#include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
 namespace zelk {
 
 namespace {
+
+/// The power flow lets a device stand still where following the angles would lead nowhere.
+bool is_followed(double power, double present) {
+  constexpr double reached = 1e-3;  // MW
+  return std::abs(power - present) <= reached;
+}
 
 bool fails(const AngleFollowers::Device& device, const Outage& outage) {
   const DevicePosition& element = device.element;
@@ -20,6 +24,16 @@ bool fails(const AngleFollowers::Device& device, const Outage& outage) {
 }
 
 }  // namespace
+
+std::optional<double> followed_angle(const HvdcData& lines, std::size_t k, const NumericPowerFlowResults& results) {
+  if (!follows_angles(lines, k) || lines.F[k] < 0 || lines.T[k] < 0) return std::nullopt;
+  const std::complex<double> across = results.V[lines.F[k]] * std::conj(results.V[lines.T[k]]);
+  if (across == 0.0) return std::nullopt;  // it does not feed a dead bus
+  const HvdcPassage line = lines.passage(k);
+  const double angle = std::arg(across);
+  if (!is_followed(line.draw(line.power(angle)).Pf, results.Sf_hvdc[k].real())) return std::nullopt;
+  return angle;
+}
 
 AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlowResults& results,
                                const LinearNetwork& network, const PowerFlowOptions& options)
@@ -38,20 +52,17 @@ AngleFollowers::AngleFollowers(const NumericalCircuit& nc, const NumericPowerFlo
 void AngleFollowers::add_lines(const NumericalCircuit& nc, const NumericPowerFlowResults& results) {
   const HvdcData& lines = nc.hvdc_data;
   for (std::size_t k = 0; k < lines.nelm; ++k) {
-    if (!follows_angles(lines, k) || lines.F[k] < 0 || lines.T[k] < 0) continue;
-    const std::complex<double> across = results.V[lines.F[k]] * std::conj(results.V[lines.T[k]]);
-    if (across == 0.0) continue;  // it does not feed a dead bus
-    const double droop = lines.angle_droop[k] / degree;
-    const double sent = results.Sf_hvdc[k].real();
-    const double rating = rating_in_power_flow(lines.rates[k]);
-    add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
-         .F = static_cast<arma::uword>(lines.F[k]),
-         .T = static_cast<arma::uword>(lines.T[k]),
-         .slope = droop / nc.Sbase,
-         .wanted = lines.Pset[k] + droop * std::arg(across),
-         .lowest = -rating,
-         .highest = rating},
-        sent > 0.0 ? sent : -results.St_hvdc[k].real());
+    const auto angle = followed_angle(lines, k, results);
+    if (!angle) continue;
+    const HvdcPassage line = lines.passage(k);
+    devices_.push_back({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Hvdc},
+                        .F = static_cast<arma::uword>(lines.F[k]),
+                        .T = static_cast<arma::uword>(lines.T[k]),
+                        .slope = line.droop / nc.Sbase,
+                        .wanted = line.Pset + line.droop * *angle,
+                        .lowest = -line.reach,
+                        .highest = line.reach,
+                        .line = line});
   }
 }
 
@@ -65,21 +76,15 @@ void AngleFollowers::add_phase_shifters(const NumericalCircuit& nc, const Numeri
     const double missing = mode == TapPhaseControl::Pf ? Pset - results.Sf[k].real() : results.St[k].real() - Pset;
     const double present = -b * results.tap_angle[k];
     const auto [lowest, highest] = std::minmax({-b * taps.tap_angle_min[k], -b * taps.tap_angle_max[k]});
-    add({.element = {static_cast<std::int64_t>(k), DeviceKindCode::Branch},
-         .F = network_->F[k],
-         .T = network_->T[k],
-         .slope = -network_->b[k],
-         .wanted = present + missing,
-         .lowest = lowest,
-         .highest = highest},
-        present);
+    const Device shifter{.element = {static_cast<std::int64_t>(k), DeviceKindCode::Branch},
+                         .F = network_->F[k],
+                         .T = network_->T[k],
+                         .slope = -network_->b[k],
+                         .wanted = present + missing,
+                         .lowest = lowest,
+                         .highest = highest};
+    if (is_followed(shifter.power(0.0), present)) devices_.push_back(shifter);
   }
-}
-
-/// The power flow lets a device stand still where following the angles would lead nowhere.
-void AngleFollowers::add(const Device& device, double present) {
-  constexpr double reached = 1e-3;  // MW
-  if (std::abs(device.power(0.0) - present) <= reached) devices_.push_back(device);
 }
 
 arma::mat AngleFollowers::across(const arma::mat& angles) const {
@@ -109,23 +114,46 @@ std::optional<arma::mat> AngleFollowers::Answer::to(const arma::mat& across) con
   return change;
 }
 
-std::optional<arma::vec> AngleFollowers::flows(const NetworkOutage& rest, const Outage& outage,
-                                               const arma::vec& P) const {
+/// What lines lose more at each bus once each device carries so much more.
+arma::vec AngleFollowers::more_losses(const arma::vec& change) const {
+  arma::vec losses(angles_.n_rows, arma::fill::zeros);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    const Device& device = devices_[i];
+    const HvdcDraw before = device.line.draw(device.power(0.0));
+    const HvdcDraw after = device.line.draw(device.power(0.0) + change[i]);
+    losses[device.F] += after.Pf - before.Pf - change[i];
+    losses[device.T] += after.Pt - before.Pt + change[i];
+  }
+  return losses;
+}
+
+std::optional<AngleFollowers::Effect> AngleFollowers::after(
+    const NetworkOutage& rest, const Outage& outage, const std::function<arma::vec(const arma::vec&)>& powers) const {
   constexpr double rounding = 1e-6;  // MW
+  constexpr int most_rounds = 30;
   const Answer answer = answer_after(rest, outage);
-  const arma::vec before = answer.XA.t() * P;  // X is symmetric
-  const auto change = answer.to(before);
-  if (!change) return std::nullopt;
+  arma::vec before;
+  std::optional<arma::mat> change;
+  arma::vec losses;
+  arma::vec next(angles_.n_rows, arma::fill::zeros);
+  for (int round = 0; round == 0 || !arma::approx_equal(next, losses, "absdiff", 1e-4 * rounding); ++round) {
+    if (round == most_rounds) return std::nullopt;
+    losses = std::move(next);
+    before = answer.XA.t() * powers(losses);  // X is symmetric
+    change = answer.to(before);
+    if (!change) return std::nullopt;
+    next = more_losses(*change);
+  }
   const arma::vec after = before - answer.AXA * *change;
-  arma::vec flows = network_->flows(-answer.XA * *change);
+  Effect effect{.flows = network_->flows(-answer.XA * *change), .losses = std::move(losses)};
   for (std::size_t i = 0; i < devices_.size(); ++i) {
     const Device& device = devices_[i];
     if (fails(device, outage)) continue;
     const double asked_for = device.power(device.slope * after[i]) - device.power(0.0);
     if (std::abs(asked_for - (*change)[i]) > rounding) return std::nullopt;
-    if (device.element.kind == DeviceKindCode::Branch) flows[device.element.position] += (*change)[i];
+    if (device.element.kind == DeviceKindCode::Branch) effect.flows[device.element.position] += (*change)[i];
   }
-  return flows;
+  return effect;
 }
 
 arma::mat AngleFollowers::sensitivity(const NetworkOutage& rest, const Outage& outage,

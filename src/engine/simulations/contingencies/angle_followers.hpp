@@ -13,8 +13,12 @@
 //
 //     Δθ = X (P - A Δp)   and   Δp = c Aᵀ Δθ   give   (1 + c Aᵀ X A) Δp = c Aᵀ X P
 //
+// What lines lose more then leaves P, and Δp is found again until it stays. Sensitivities go without: a little power
+// changes the losses of lines as little as those of the branches.
+//
 // Usual terms: AC line emulation, phase-shifting transformers.
 
+#include <functional>
 #include <optional>
 
 #include "engine/simulations/contingencies/network_outage.hpp"
@@ -23,6 +27,9 @@
 #include "engine/simulations/power_flow/power_flow_options.hpp"
 
 namespace zelk {
+
+/// The angle across an HVDC line that its power follows at a solution. Nothing where it stands still.
+std::optional<double> followed_angle(const HvdcData& lines, std::size_t k, const NumericPowerFlowResults& results);
 
 class AngleFollowers {
  public:
@@ -38,14 +45,21 @@ class AngleFollowers {
     double wanted;  // MW that it would carry without limits
     double lowest;
     double highest;
+    HvdcPassage line = {};  // a phase shifter loses nothing
 
     double power(double change) const { return std::min(std::max(wanted + change, lowest), highest); }
   };
   const std::vector<Device>& devices() const { return devices_; }
 
-  /// What they add to the change of each flow after an outage that amounts to the powers `P`. Nothing where one of them
-  /// reaches or leaves a limit.
-  std::optional<arma::vec> flows(const NetworkOutage& rest, const Outage& outage, const arma::vec& P) const;
+  /// What they add to an outage.
+  struct Effect {
+    arma::vec flows;   // MW on each branch
+    arma::vec losses;  // MW that lines lose at each bus; their way there is not in `flows`
+  };
+  /// `powers` tells what the outage amounts to when lines lose so much more at each bus. Nothing where a device reaches
+  /// or leaves a limit.
+  std::optional<Effect> after(const NetworkOutage& rest, const Outage& outage,
+                              const std::function<arma::vec(const arma::vec&)>& powers) const;
 
   /// `NetworkOutage::sensitivity` with their answer.
   arma::mat sensitivity(const NetworkOutage& rest, const Outage& outage, const arma::uvec& branches) const;
@@ -62,9 +76,9 @@ class AngleFollowers {
   };
   void add_lines(const NumericalCircuit& nc, const NumericPowerFlowResults& results);
   void add_phase_shifters(const NumericalCircuit& nc, const NumericPowerFlowResults& results);
-  void add(const Device& device, double present);
   Answer answer_after(const NetworkOutage& rest, const Outage& outage) const;
   arma::mat across(const arma::mat& angles) const;
+  arma::vec more_losses(const arma::vec& change) const;
 
   const LinearNetwork* network_;
   std::vector<Device> devices_;

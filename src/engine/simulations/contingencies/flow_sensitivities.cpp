@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/core/units.hpp"
+#include "engine/simulations/contingencies/angle_followers.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -129,11 +129,16 @@ void FlowSensitivities::add_phase_shifters() {
 void FlowSensitivities::add_lines() {
   const HvdcData& lines = problem_.circuit.hvdc_data;
   for (arma::uword k = 0; k < lines.nelm; ++k) {
-    const double sent = std::max(solved_.Sf_hvdc[k].real(), solved_.St_hvdc[k].real());
-    if (!follows_angles(lines, k) || sent == 0.0 || is_reached(1.0 - sent / lines.rates[k])) continue;
+    const auto angle = followed_angle(lines, k, solved_);
+    if (!angle) continue;
+    const HvdcPassage line = lines.passage(k);
+    const double P = line.power(*angle);
+    if (std::abs(P) == line.reach) continue;
     const auto [F, T] = std::pair<arma::uword, arma::uword>(lines.F[k], lines.T[k]);
-    const double droop = lines.angle_droop[k] / degree / problem_.circuit.Sbase;
-    add({.branch = {}, .D = 1.0}, {{F, 1.0}, {T, -1.0}}, arma::real(in_unknowns({{F, -droop}, {T, droop}}, {})));
+    const HvdcDraw draw = line.draw(P);
+    const double droop = line.droop / problem_.circuit.Sbase;
+    add({.branch = {}, .D = 1.0}, {{F, draw.slope_f}, {T, draw.slope_t}},
+        arma::real(in_unknowns({{F, -droop}, {T, droop}}, {})));
   }
 }
 

@@ -116,7 +116,9 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   }
   arma::vec installed = nc_.bus_data.installed_power;
   arma::vec P = lost_power(outage, installed);
-  const bool moves_power_alone = outage.units.empty() && rest.parts.empty();
+  // Machines that share the imbalance share what HVDC lines lose more, too.
+  const bool may_lose_more = distributed_slack_ && !followers_.devices().empty();
+  const bool moves_power_alone = outage.units.empty() && rest.parts.empty() && !may_lose_more;
   const auto parts = moves_power_alone ? std::vector<OutagePart>() : find_parts(rest, installed);
   if (!parts) return std::unexpected(parts.error());
   add_lost_links(*parts, P);
@@ -138,13 +140,14 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
     factors.parts = *parts;
   }
   arma::vec flows = flows_ + factors.per_MW * flows_.elem(rest.branches);
-  if (!P.is_zero()) flows += network_->flows(rest.angles(balance(P)));
   if (!followers_.devices().empty()) {
     const arma::vec lost = rest.lost_transfers() * flows_.elem(rest.branches) + P;
-    const auto change = followers_.flows(rest, outage, balance(lost));
-    if (!change) return std::unexpected("A device with angle droop reaches or leaves its limit");
-    flows += *change;
+    const auto effect = followers_.after(rest, outage, [&](const arma::vec& losses) { return balance(lost - losses); });
+    if (!effect) return std::unexpected("A device with angle droop reaches or leaves its limit");
+    flows += effect->flows;
+    P -= effect->losses;
   }
+  if (!P.is_zero()) flows += network_->flows(rest.angles(balance(P)));
   flows.elem(outage.branches).zeros();
   for (const OutagePart& part : *parts) {
     if (part.is_live) continue;

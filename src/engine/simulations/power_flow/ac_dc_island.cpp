@@ -226,9 +226,9 @@ void finish_device_results(NumericPowerFlowResults& results, const IslandProblem
     if (c.has_negative_pole) results.Scalc(c.F_dcn) += results.Pfn_vsc[k];
   }
   for (const AngleLink& link : problem.devices.links) {
-    const LinkDraw draw = draw_of(link, u(link.variable));
-    results.Sf_hvdc[link.element] = draw.P_f * Sbase;
-    results.St_hvdc[link.element] = draw.P_t * Sbase;
+    const HvdcDraw draw = link.line.draw(u(link.variable) * Sbase);
+    results.Sf_hvdc[link.element] = draw.Pf;
+    results.St_hvdc[link.element] = draw.Pt;
   }
 }
 

@@ -142,6 +142,12 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
   for (int round = 0; slack && state && slack->act(problem, *state, V, results.logger); ++round) {
     state = round < most_rounds ? solve() : std::nullopt;
   }
+  // What HVDC lines lose follows from the shares: one round more brings both to the last digit.
+  const double lost = -arma::accu(arma::real(problem.devices.injected));
+  if (slack && state && lost > state->noise) {
+    state->noise = 0.0;
+    if (slack->act(problem, *state, V, results.logger)) state = solve();
+  }
   results.converged = state.has_value();
   if (slack && state) slack->leave(results.settled);
   results.iterations = 1;

@@ -283,18 +283,18 @@ class DeviceFinder {
     const double Sbase = island_.Sbase;
     const auto F = static_cast<arma::uword>(data.F[k]);
     const auto T = static_cast<arma::uword>(data.T[k]);
-    const auto loss = [&](double V) { return data.r[k] * Sbase / (V * V); };
-    const std::size_t P = add_variable(data.Pset[k] / Sbase);
-    found_.links.push_back({k, F, T, P, loss(data.Vnf[k] * data.Vset_f[k]), loss(data.Vnt[k] * data.Vset_t[k])});
-    const double slope = data.angle_droop[k] / degree / Sbase;
-    const double rating = rating_in_power_flow(data.rates[k]) / Sbase;
-    found_.controls.push_back(
-        {.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, data.Pset[k] / Sbase),
-         .otherwise = hold(P, data.Pset[k] / Sbase),
-         .can_rest = true,
-         .limits = between(P, -rating, rating),
-         .device = data.names[k],
-         .device_class = "HVDC Line"});
+    const HvdcPassage line = data.passage(k);
+    const double Pset = line.Pset / Sbase;
+    const double slope = line.droop / Sbase;
+    const double reach = line.reach / Sbase;
+    const std::size_t P = add_variable(Pset);
+    found_.links.push_back({k, F, T, P, line, Sbase});
+    found_.controls.push_back({.wanted = follow(P, {{Measure::Va, F, slope}, {Measure::Va, T, -slope}}, Pset),
+                               .otherwise = hold(P, Pset),
+                               .can_rest = true,
+                               .limits = between(P, -reach, reach),
+                               .device = data.names[k],
+                               .device_class = "HVDC Line"});
   }
 
   // Tap changers

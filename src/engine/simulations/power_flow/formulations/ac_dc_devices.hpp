@@ -111,22 +111,15 @@ struct AngleLink {
   arma::uword F;
   arma::uword T;
   std::size_t variable;
-  double loss_f;  // losses over P² when F sends
-  double loss_t;
-};
+  HvdcPassage line;
+  double Sbase;
 
-/// What a line takes from the bus at each end while it sends P, and how that changes with P.
-struct LinkDraw {
-  double P_f;
-  double P_t;
-  double slope_f;
-  double slope_t;
+  /// Per unit, as P is.
+  HvdcDraw draw(double P) const {
+    const HvdcDraw MW = line.draw(P * Sbase);
+    return {MW.Pf / Sbase, MW.Pt / Sbase, MW.slope_f, MW.slope_t};
+  }
 };
-inline LinkDraw draw_of(const AngleLink& link, double P) {
-  const double r_f = P > 0.0 ? 0.0 : link.loss_t;  // the end that receives bears the losses
-  const double r_t = P > 0.0 ? link.loss_f : 0.0;
-  return {P + r_f * P * P, -P + r_t * P * P, 1.0 + 2.0 * r_f * P, -1.0 + 2.0 * r_t * P};
-}
 
 struct AcDcDevices {
   std::vector<RegulatingTap> taps;
@@ -150,9 +143,9 @@ void for_each_draw(const AcDcDevices& devices, const arma::vec& u, Visit&& visit
     if (c.has_negative_pole) visit(c.F_dcn, c.P_dcn, std::complex<double>(u[c.P_dcn]), std::complex<double>(1.0));
   }
   for (const AngleLink& link : devices.links) {
-    const LinkDraw draw = draw_of(link, u[link.variable]);
-    visit(link.F, link.variable, std::complex<double>(draw.P_f), std::complex<double>(draw.slope_f));
-    visit(link.T, link.variable, std::complex<double>(draw.P_t), std::complex<double>(draw.slope_t));
+    const HvdcDraw draw = link.draw(u[link.variable]);
+    visit(link.F, link.variable, std::complex<double>(draw.Pf), std::complex<double>(draw.slope_f));
+    visit(link.T, link.variable, std::complex<double>(draw.Pt), std::complex<double>(draw.slope_t));
   }
 }
 
@@ -174,7 +167,7 @@ inline std::array<std::pair<arma::uword, std::complex<double>>, 4> entries_of_br
 
 /// The line's power depends on the voltage angles at its ends.
 inline bool follows_angles(const HvdcData& lines, std::size_t k) {
-  return lines.active[k] && lines.control_mode[k] == HvdcControlType::type_0_free && lines.angle_droop[k] != 0.0;
+  return lines.active[k] && lines.passage(k).droop != 0.0;
 }
 
 }  // namespace zelk

@@ -1,6 +1,7 @@
 // The DC power flow with converters, DC grids and HVDC lines that follow the angles. A bus has one unknown x: at an AC
-// bus its angle, at a DC bus its voltage. A device has the active powers that it draws, and loses nothing. With the
-// conductance 1 / R of DC branches in Bbus:
+// bus its angle, at a DC bus its voltage. A device has the active powers that it draws. Converters lose nothing; the
+// losses of HVDC lines alone aren't linear, and take a few steps of Newton's method. With the conductance 1 / R of DC
+// branches in Bbus:
 //
 //     Bbus x + drawn = P + Bfᵀ tau            at every bus whose x is not given
 //     P_dc + P_dcn + P_ac = 0                 at each converter
@@ -54,7 +55,7 @@ class LinearSystem {
   /// False when the system is singular, or the devices find no state that suits all of them.
   bool solve(const arma::sp_mat& Bbus, const arma::vec& P) {
     for (std::size_t round = 0; round <= 4 * controls_.size(); ++round) {
-      if (!solve_once(Bbus, P)) return false;
+      if (!solve_equations(Bbus, P)) return false;
       if (!keep_limits()) return true;
     }
     return false;
@@ -165,7 +166,29 @@ class LinearSystem {
     }
   }
 
-  bool solve_once(const arma::sp_mat& Bbus, const arma::vec& P) {
+  bool solve_equations(const arma::sp_mat& Bbus, const arma::vec& P) {
+    constexpr int most_steps = 20;
+    for (int step = 0; step < most_steps; ++step) {
+      const arma::vec last = u_;
+      if (!take_step(Bbus, P)) return false;
+      if (has_settled(last)) return true;
+    }
+    return false;
+  }
+
+  /// Whether the losses of the lines stand where their slopes at the last point lead.
+  bool has_settled(const arma::vec& last) const {
+    constexpr double rounding = 1e-12;
+    return std::ranges::all_of(devices_.links, [&](const AngleLink& link) {
+      const double P = u_[link.variable];
+      const double last_P = last[link.variable];
+      const HvdcDraw before = link.draw(last_P);
+      const double foreseen = before.loss() + (before.slope_f + before.slope_t) * (P - last_P);
+      return std::abs(link.draw(P).loss() - foreseen) <= rounding * std::max(1.0, std::abs(P));
+    });
+  }
+
+  bool take_step(const arma::sp_mat& Bbus, const arma::vec& P) {
     rhs_.zeros(n_columns_);
     A_.restart(n_columns_, n_columns_);
     A_.begin();
@@ -176,8 +199,11 @@ class LinearSystem {
       const arma::sword row = column_of_bus_[entry.row()];
       if (row >= 0) add(row, column_of_bus_[entry.col()], *entry, x_[entry.col()]);
     }
-    for_each_draw(devices_, u_, [&](arma::uword bus, std::size_t variable, Complex, Complex slope) {
-      if (column_of_bus_[bus] >= 0) add(column_of_bus_[bus], column_of_variable_[variable], slope.real(), 0.0);
+    for_each_draw(devices_, u_, [&](arma::uword bus, std::size_t variable, Complex S, Complex slope) {
+      const arma::sword row = column_of_bus_[bus];
+      if (row < 0) return;
+      add(row, column_of_variable_[variable], slope.real(), 0.0);
+      rhs_[row] += slope.real() * u_[variable] - S.real();
     });
     add_device_rows();
     const auto solution = zelk::solve(A_.end(), rhs_);
@@ -262,7 +288,6 @@ class LinearSystem {
 std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0, Logger& logger) {
   problem.S -= problem.devices.injected;
   problem.devices.injected.zeros();
-  for (AngleLink& link : problem.devices.links) link.loss_f = link.loss_t = 0.0;
 
   const LinearGrid grid(problem, arma::abs(V0));
   LinearSystem system(problem, V0);
