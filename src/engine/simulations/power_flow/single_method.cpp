@@ -142,12 +142,6 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
   for (int round = 0; slack && state && slack->act(problem, *state, V, results.logger); ++round) {
     state = round < most_rounds ? solve() : std::nullopt;
   }
-  // What HVDC lines lose follows from the shares: one round more brings both to the last digit.
-  const double lost = -arma::accu(arma::real(problem.devices.injected));
-  if (slack && state && lost > state->noise) {
-    state->noise = 0.0;
-    if (slack->act(problem, *state, V, results.logger)) state = solve();
-  }
   results.converged = state.has_value();
   if (slack && state) slack->leave(results.settled);
   results.iterations = 1;
@@ -167,7 +161,7 @@ void solve_dc(IslandProblem& problem, const PowerFlowOptions& options, const arm
     finish_dc_results(results, problem.circuit, *problem.admittances, solution->V, solution->Pf);
     const arma::vec Vm = arma::abs(solution->V);
     const arma::cx_vec shunts = arma::conj(problem.admittances->Yshunt_bus) % arma::square(Vm);
-    return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-9};
+    return SolvedState{Vm, results.Scalc / problem.circuit.Sbase + shunts, 1e-11};
   });
   results.logger.merge(log);
   if (results.converged) finish_device_results(results, problem);

@@ -49,9 +49,8 @@ bool SharedSlack::act(IslandProblem& problem, const SolvedState& state, arma::cx
   const arma::vec open = arma::real(state.Scalc - injections_at(problem.S, problem.I, problem.Y, state.Vm));
   bool has_changed = false;
   for (Area& area : areas_) {
-    const double missing = arma::accu(open(area.buses));
-    if (std::abs(missing) <= state.noise) continue;
-    const double before = std::exchange(area.missing, missing);
+    const double before = std::exchange(area.missing, arma::accu(open(area.buses)));
+    if (std::abs(area.missing) <= state.noise) continue;
     const double arrived = area.step != 0.0 ? (before - area.missing) / area.step : 1.0;
     area.step = area.missing / std::clamp(arrived, 1.0 / most, most);
     share(area, area.step, problem);
