@@ -21,6 +21,12 @@ std::complex<double> admittance_of(Compilation& c, const ControllableShunt& shun
   return is_given ? Y : shunt.admittance_with(c.at(shunt.step));
 }
 
+/// There a capacitor does nothing.
+bool is_at_dc_bus(const Compilation& c, std::size_t i) {
+  const arma::sword bus = c.circuit.shunt_data.bus_idx[i];
+  return bus >= 0 && c.circuit.bus_data.is_dc[bus];
+}
+
 void compile_shunt(Compilation& c, std::size_t i, const auto& shunt) {
   ShuntData& data = c.circuit.shunt_data;
   const double unit = unit_of(shunt);
@@ -37,6 +43,7 @@ void compile_shunt(Compilation& c, std::size_t i, const auto& shunt) {
     data.Y_delta_3ph[i] /= unit;
   }
   data.Y[i] /= unit;
+  if (is_at_dc_bus(c, i)) data.Y[i] = data.Y[i].real();
 }
 
 void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shunt) {
@@ -67,7 +74,9 @@ void compile_control(Compilation& c, std::size_t i, const ControllableShunt& shu
 void compile_shunts(Compilation& c) {
   c.for_each(c.grid.shunt_like_lists(), [&]<typename Device>(const Device& shunt, std::size_t i) {
     compile_shunt(c, i, shunt);
-    if constexpr (std::is_same_v<Device, ControllableShunt>) compile_control(c, i, shunt);
+    if constexpr (std::is_same_v<Device, ControllableShunt>) {
+      if (!is_at_dc_bus(c, i)) compile_control(c, i, shunt);
+    }
   });
 }
 

@@ -399,6 +399,9 @@ TEST_CASE("in a DC grid without converters the slack bus holds the voltage, and 
   add_dc_line(grid, source, village, 0.05);
   add_load(grid, {.bus = village, .P = 40.0, .Q = 10.0});
   add_generator(grid, {.bus = village, .P = 10.0, .vset = 1.03});
+  // Where there is no reactive power, nobody delivers any.
+  add(grid, grid.shunts, ShuntArgs{.bus = village, .B = 30.0});
+  add_generator(grid, {.bus = village, .Qmin = -30.0, .Qmax = 30.0})->control_mode = GeneratorControlMode::QVDroop;
   // V² - V + R P = 0
   const double V = (1.0 + std::sqrt(1.0 - 4.0 * 0.05 * 0.3)) / 2.0;
   Logger logger;

@@ -11,7 +11,8 @@ VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
   const GeneratorData& g = problem.circuit.generator_data;
   const double Sbase = problem.circuit.Sbase;
   for (std::size_t i = 0; i < g.nelm; ++i) {
-    if (!g.active[i] || g.control_mode[i] != GeneratorControlMode::QVDroop || g.bus_idx[i] < 0) continue;
+    if (!g.active[i] || g.control_mode[i] != GeneratorControlMode::QVDroop) continue;
+    if (g.bus_idx[i] < 0 || g.is_at_dc_bus[i]) continue;
     const auto bus = static_cast<arma::uword>(g.bus_idx[i]);
     if (problem.indices.types[bus] == BusMode::Slack) continue;
     machines_.push_back({.element = i,
