@@ -932,6 +932,7 @@ namespace {
 NumericPowerFlowResults solve_linear(const MultiCircuit& grid) {
   PowerFlowOptions options;
   options.solver_type = SolverType::DC;
+  options.retry_with_other_methods = false;
   Logger logger;
   return multi_island_pf_nc(compile(grid, logger), options);
 }
@@ -1025,6 +1026,30 @@ TEST_CASE("in the linear power flow a line with droop shares a transfer by the a
   CHECK(results.Sf_hvdc[0].real() == doctest::Approx(80.0 - 100.0 * angle / 0.2));
   link->rate().fill(20.0);
   CHECK(solve_linear(grid).Sf_hvdc[0].real() == doctest::Approx(20.0));
+  link->r = 2.5;  // without a limit there is no solution: it never brings more than 10 MW
+  CHECK(solve_linear(grid).St_hvdc[0].real() == doctest::Approx(-10.0));
+}
+
+TEST_CASE("in the linear power flow areas share their slack, however closely a line with droop joins them") {
+  MultiCircuit grid = empty_grid();
+  for (int area = 0; area < 2; ++area) {
+    const auto slack = add_bus(grid, {.is_slack = true});
+    const auto plant = add_bus(grid, {});
+    add_line(grid, {.bus_from = slack, .bus_to = plant, .r = 0.0, .x = 0.2});
+    add_generator(grid, {.bus = slack, .Snom = 30.0});
+    add_generator(grid, {.bus = plant, .Snom = 70.0});
+    add_load(grid, {.bus = slack, .P = 20.0 + 40.0 * area});
+  }
+  add_angle_link(grid, grid.buses[1], grid.buses[3], 0.0, 100.0, 1000.0)->r = 0.0;
+  PowerFlowOptions options;
+  options.solver_type = SolverType::DC;
+  options.distributed_slack = true;
+  options.retry_with_other_methods = false;
+  const PowerFlowResults results = multi_island_pf(grid, options);
+  REQUIRE(results.converged());
+  const double sent = results.Pf_hvdc(0, 0);
+  CHECK(results.gen_p(1, 0) == doctest::Approx(0.7 * (20.0 + sent)));
+  CHECK(results.gen_p(3, 0) == doctest::Approx(0.7 * (60.0 - sent)));
 }
 
 TEST_CASE("in the linear power flow a line leaves its limit once others no longer drive it there") {

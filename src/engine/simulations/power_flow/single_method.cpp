@@ -126,7 +126,7 @@ void iterate(const Method& method, IslandProblem& problem, const LinkEnds& links
 /// Solves, and solves again until the slack power is shared. `run` gives the state of the problem, or nothing.
 template <typename Run>
 void share_slack(IslandProblem& problem, const PowerFlowOptions& options, NumericPowerFlowResults& results, Run&& run) {
-  constexpr int most_rounds = 20;
+  constexpr int most_rounds = 50;  // areas pass on to each other what lines that follow the angles carry
   // All but the slack buses deliver what is specified, whatever the AC equations say of linear voltages.
   const auto solve = [&] {
     std::optional<SolvedState> state = run();

@@ -54,9 +54,12 @@ class LinearSystem {
 
   /// False when the system is singular, or the devices find no state that suits all of them.
   bool solve(const arma::sp_mat& Bbus, const arma::vec& P) {
-    for (std::size_t round = 0; round <= 4 * controls_.size(); ++round) {
-      if (!solve_equations(Bbus, P)) return false;
-      if (!keep_limits()) return true;
+    const std::size_t most_steps = 20 + 4 * controls_.size();
+    for (std::size_t step = 0; step < most_steps; ++step) {
+      const arma::vec last = u_;
+      if (!take_step(Bbus, P)) return false;
+      const bool is_settled = has_settled(last);
+      if (!keep_limits(is_settled) && is_settled) return true;
     }
     return false;
   }
@@ -166,16 +169,6 @@ class LinearSystem {
     }
   }
 
-  bool solve_equations(const arma::sp_mat& Bbus, const arma::vec& P) {
-    constexpr int most_steps = 20;
-    for (int step = 0; step < most_steps; ++step) {
-      const arma::vec last = u_;
-      if (!take_step(Bbus, P)) return false;
-      if (has_settled(last)) return true;
-    }
-    return false;
-  }
-
   /// Whether the losses of the lines stand where their slopes at the last point lead.
   bool has_settled(const arma::vec& last) const {
     constexpr double rounding = 1e-12;
@@ -239,9 +232,9 @@ class LinearSystem {
     }
   }
 
-  /// Devices go back to a limit that they exceed, and leave one at which they would get more than they want. True when
-  /// one has.
-  bool keep_limits() {
+  /// Devices go back to a limit that they exceed: beyond it, a line may lose more than it brings. They leave one at
+  /// which they would get more than they want, once losses are settled. True when one has.
+  bool keep_limits(bool is_settled) {
     constexpr double noise = 1e-8;
     bool has_changed = false;
     for (Control& control : controls_) {
@@ -249,7 +242,7 @@ class LinearSystem {
       const std::vector<Limit>& limits = control.control->limits;
       int& state = control.control->state;
       if (state >= 0) {
-        if (-limits[state].side * miss(wanted) <= noise) continue;
+        if (!is_settled || -limits[state].side * miss(wanted) <= noise) continue;
         state = DeviceControl::following;
         control.equation = &wanted;
       } else {
