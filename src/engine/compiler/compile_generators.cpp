@@ -9,13 +9,9 @@ namespace {
 
 /// The active power in MW, and all that depends on it.
 void set_power(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator, double P) {
-  const double unit = unit_of(generator);
-  data.p[i] = P;
-  const auto [qmin, qmax] = generator.use_reactive_power_curve
-                                ? generator.q_curve.get_q_limits(P * unit)
-                                : std::pair(c.at(generator.qmin_set), c.at(generator.qmax_set));
-  data.qmin[i] = qmin / unit;
-  data.qmax[i] = qmax / unit;
+  data.qmin[i] = c.at(generator.qmin_set) / unit_of(generator);
+  data.qmax[i] = c.at(generator.qmax_set) / unit_of(generator);
+  data.set_power(i, P);
   if (data.active[i] && data.controllable[i]) data.q_share[i] = P + 1e-14;  // at zero output too
   data.srap_p[i] = c.at(generator.srap_enabled) ? std::max(P, 0.0) : 0.0;
 }
@@ -43,6 +39,7 @@ void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const 
 GeneratorQCurve compile_q_curve(const Generator& generator) {
   if (!generator.use_reactive_power_curve) return {};
   std::vector<GeneratorQCurve::Point> points = generator.q_curve.get_data();
+  if (points.empty()) throw std::invalid_argument("The reactive power curve has no points.");
   for (GeneratorQCurve::Point& point : points) {
     for (double& power : point) power /= unit_of(generator);
   }
@@ -79,8 +76,8 @@ void compile_generator(Compilation& c, GeneratorData& data, std::size_t i, const
   data.q_share[i] = 0.0;
   data.active[i] = bus >= 0 && c.at(generator.active);
   data.is_at_dc_bus[i] = bus >= 0 && c.circuit.bus_data.is_dc[bus];
-  compile_dispatch(c, data, i, generator);
   compile_nameplate(data, i, generator);
+  compile_dispatch(c, data, i, generator);
   if (data.active[i] && data.controllable[i]) data.controllable_bus_idx[i] = regulated_bus(c, generator.control_bus);
 }
 

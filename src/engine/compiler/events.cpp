@@ -106,19 +106,13 @@ class EventApplier {
   bool changes_types_ = false;  // some device that holds a voltage has been switched
 };
 
-void scale_unit(GeneratorData& units, arma::uword k, double factor) {
-  units.p(k) *= factor;
-  const GeneratorQCurve& curve = units.q_curve[k];
-  if (!curve.get_data().empty()) std::tie(units.qmin(k), units.qmax(k)) = curve.get_q_limits(units.p(k));
-}
-
 }  // namespace
 
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
   const auto k = static_cast<arma::uword>(device.position);
   ShuntData& shunts = circuit.shunt_data;
   if (GeneratorData* units = units_of(circuit, device.kind)) {
-    scale_unit(*units, k, factor);
+    units->set_power(k, factor * units->p(k));
     return true;
   }
   switch (device.kind) {

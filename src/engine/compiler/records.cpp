@@ -109,6 +109,11 @@ void PassiveBranchData::check_reducible(std::size_t k) {
 
 // Injections
 
+void GeneratorData::set_power(std::size_t k, double P) {
+  p(k) = P;
+  if (!q_curve[k].get_data().empty()) std::tie(qmin(k), qmax(k)) = q_curve[k].get_q_limits(P);
+}
+
 void LoadData::add_phases() { fill_phase_columns(*this); }
 void ShuntData::add_phases() { fill_phase_columns(*this); }
 

@@ -102,7 +102,6 @@ class RandomGrid {
     const auto mode = std::array{GeneratorControlMode::V, GeneratorControlMode::V, GeneratorControlMode::Q,
                                  GeneratorControlMode::QVDroop}[pick(4)];
     if (chance(0.25)) {
-      const auto battery_mode = mode == GeneratorControlMode::QVDroop ? GeneratorControlMode::V : mode;
       add(grid, grid.batteries,
           BatteryArgs{.bus = bus,
                       .P = P,
@@ -111,9 +110,9 @@ class RandomGrid {
                       .Qmax = range,
                       .Snom = Snom,
                       .Q = Q,
-                      .control_mode = battery_mode});
+                      .control_mode = mode});
       tell("battery at {}: P {}, Q {} ±{}, V {}, Snom {}, mode {}", bus->name, P, Q, range, vset, Snom,
-           static_cast<int>(battery_mode));
+           static_cast<int>(mode));
       return;
     }
     const auto machine = add_generator(grid, {.bus = bus,

@@ -219,7 +219,11 @@ TEST_CASE("Optimal power flows fill every series, but for what they do not know"
 
 TEST_CASE("What is out of service has no results") {
   using Names = std::set<std::string>;
-  const MultiCircuit grid = busy_island();
+  MultiCircuit grid = busy_island();
+  for (const auto& line : grid.lines) {
+    add(grid.contingencies,
+        ContingencyArgs{.device_idtag = line->idtag, .group = add(grid.contingency_groups, "trip")});
+  }
   std::mt19937 random(1);
   for (int trial = 0; trial < 20; ++trial) {
     CAPTURE(trial);
@@ -234,6 +238,7 @@ TEST_CASE("What is out of service has no results") {
       std::apply([&](const auto&... lists) { (switch_some(lists), ...); }, device_lists(grid, record));
     });
     CHECK(find_ghosts(grid, multi_island_pf(grid, {})) == Names{});
+    CHECK(find_ghosts(grid, run_contingencies(grid, {})) == Names{});
     using enum OpfDispatchMode;
     for (const auto mode : {Normal, UnitCommitment, GenerationExpansionPlanning}) {
       CHECK(find_ghosts(grid, optimal_power_flow(grid, {.dispatch_mode = mode})) == Names{});

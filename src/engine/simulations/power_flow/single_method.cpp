@@ -118,7 +118,6 @@ void iterate(const Method& method, IslandProblem& problem, const LinkEnds& links
   controls.leave(results.settled);
   results.flows_are_controlled = controls.change_flows();
   for (std::size_t i = 0; i < results.settled.size(); ++i) results.settled[i].last_type = problem.indices.types[i];
-  results.changes = std::move(problem.changes);
 }
 
 // Linear methods -----------------------------------------------------------------------------------------------------
@@ -203,6 +202,7 @@ NumericPowerFlowResults solve_by(SolverType type, IslandProblem problem, const L
       iterate(method, problem, links, options, std::move(V), results);
     }
     if (results.converged && !problem.devices.is_empty()) refuse_open_poles(results, problem);
+    results.changes = std::move(problem.changes);
   } catch (const std::runtime_error& failure) {
     results.logger.add_error(failure.what(), name);
   }

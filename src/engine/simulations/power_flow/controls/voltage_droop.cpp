@@ -7,15 +7,21 @@
 namespace zelk {
 
 VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
+  add_machines(problem.circuit.generator_data, false, problem, V);
+  add_machines(problem.circuit.battery_data, true, problem, V);
+}
+
+void VoltageDroop::add_machines(const GeneratorData& g, bool are_batteries, IslandProblem& problem,
+                                const arma::cx_vec& V) {
   constexpr double low_voltage = 0.9;
-  const GeneratorData& g = problem.circuit.generator_data;
   const double Sbase = problem.circuit.Sbase;
   for (std::size_t i = 0; i < g.nelm; ++i) {
     if (!g.active[i] || g.control_mode[i] != GeneratorControlMode::QVDroop) continue;
     if (g.bus_idx[i] < 0 || g.is_at_dc_bus[i]) continue;
     const auto bus = static_cast<arma::uword>(g.bus_idx[i]);
     if (problem.indices.types[bus] == BusMode::Slack) continue;
-    machines_.push_back({.element = i,
+    machines_.push_back({.is_battery = are_batteries,
+                         .element = i,
                          .bus = bus,
                          .vset = g.v[i],
                          .k_droop = g.k_droop[i],
@@ -66,7 +72,8 @@ VoltageDroop::Line VoltageDroop::Machine::line() const {
 // conj(I) Vm = j b Vm, so that I = -j b.
 void VoltageDroop::Machine::feed(IslandProblem& problem, double part) const {
   const auto [a, b] = line();
-  problem.feed(problem.circuit.generator_data, element, {0.0, part * a}, {0.0, -part * b}, 0.0);
+  const auto feed_by = [&](const auto& units) { problem.feed(units, element, {0.0, part * a}, {0.0, -part * b}, 0.0); };
+  is_battery ? feed_by(problem.circuit.battery_data) : feed_by(problem.circuit.generator_data);
 }
 
 bool VoltageDroop::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {

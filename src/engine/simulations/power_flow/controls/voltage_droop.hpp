@@ -38,6 +38,7 @@ class VoltageDroop final : public Control {
     double b;
   };
   struct Machine {
+    bool is_battery;
     std::size_t element;
     arma::uword bus;
     double vset;
@@ -55,6 +56,8 @@ class VoltageDroop final : public Control {
     /// Adds this part of its line to what the problem specifies.
     void feed(IslandProblem& problem, double part) const;
   };
+
+  void add_machines(const GeneratorData& g, bool are_batteries, IslandProblem& problem, const arma::cx_vec& V);
 
   std::vector<Machine> machines_;
 };
