@@ -90,6 +90,16 @@ TEST_CASE("a transformer without impedances makes one bus of those it joins, and
   CHECK(warnings(grid).empty());
 }
 
+TEST_CASE("one line tells of all branches that nobody knows the flow of") {
+  MultiCircuit grid = two_buses();
+  for (const double x : {0.0, 0.1, 0.0}) add_line(grid, {.bus_from = grid.buses[0], .bus_to = grid.buses[1], .x = x});
+  grid.lines[1]->name = "L";
+  grid.lines[1]->R = 0.0;
+  grid.lines[3]->R = 0.0;
+  add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[0], .bus_to = grid.buses[1]});
+  CHECK(warnings(grid) == Texts{"A branch without impedance is a closed switch: it has no flow, and no limit|L"});
+}
+
 TEST_CASE("a transformer that would turn the voltages of its buses into others is told") {
   MultiCircuit grid = empty_grid();
   for (const double Vnom : {132.0, 33.0}) add_bus(grid, {.name = "B", .Vnom = Vnom});

@@ -125,6 +125,13 @@ TEST_CASE("cost polynomials count back from the constant") {
   }
 }
 
+TEST_CASE("what describes a table may stand before it") {
+  const MatpowerCase data = parse("mpc.gencost = [2 0 0 2 5 150];\nmpc.bus_name = {'North'};\nmpc.gen = [1" + zeros(9) +
+                                  "];\nmpc.bus = [1 1" + zeros(11) + "];");
+  CHECK(data.generators.at(0).cost_c1 == 5.0);
+  CHECK(data.buses.at(0).name == "North");
+}
+
 TEST_CASE("a file's units are converted as the file says") {
   // Loads of 1500 kW and 300 kvar, a line of 529 and 1058 ohms: 1 and 2 per unit of 230 kV and 100 MVA
   const std::string tables =

@@ -46,6 +46,9 @@ class Check {
     if constexpr (requires { device.regulation_bus; }) check_named_bus(device, device.regulation_bus);
     if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
+    if constexpr (std::same_as<Device, Line> || std::same_as<Device, Transformer2W>) {
+      if (!has_impedance(device.R, device.X)) without_impedance_.push_back(&device);
+    }
     if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
     check_units(device);
     check_series(device);
@@ -91,16 +94,20 @@ class Check {
     }
   }
 
-  /// A street has hundreds of such loads: one line tells of all.
-  void report_phases() {
-    if (by_phase_alone_.empty()) return;
-    warn(*by_phase_alone_.front(), "What is given by phase alone counts as 0 in a balanced study",
-         zelk::format("{} devices", by_phase_alone_.size()));
+  void report_phases() { warn_of_all(by_phase_alone_, "What is given by phase alone counts as 0 in a balanced study"); }
+
+  void report_wires() {
+    warn_of_all(without_impedance_, "A branch without impedance is a closed switch: it has no flow, and no limit");
   }
 
  private:
   void warn(const EditableDevice& device, const char* message, const std::string& value = "") {
     findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
+  }
+
+  /// A street or an imported grid has hundreds of such devices: one line tells of them.
+  void warn_of_all(const std::vector<const EditableDevice*>& devices, const char* message) {
+    if (!devices.empty()) warn(*devices.front(), message, zelk::format("{} devices", devices.size()));
   }
 
   /// What a series begins with: a wrong unit shows there.
@@ -241,6 +248,7 @@ class Check {
   const Positions<Bus>& bus_position_;
   const Positions<Winding> winding_position_;
   std::vector<const EditableDevice*> by_phase_alone_;
+  std::vector<const EditableDevice*> without_impedance_;
 };
 
 }  // namespace
@@ -256,6 +264,7 @@ GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_posi
   for (const auto& transformer : grid.transformer_3ws) check.check_windings(*transformer);
   for (const auto& transformer : grid.transformers_nw) check.check_windings(*transformer);
   check.check_areas();
+  check.report_wires();
   if (!reads_phases) check.report_phases();
   return std::move(check.findings);
 }

@@ -358,7 +358,8 @@ void take_block_words(CaseProgram& program, std::vector<Block>& blocks, std::str
 /// Runs the statements of a file. True when one of them is the bus table.
 bool run_statements(CaseProgram& program, std::string_view code) {
   bool has_buses = false;
-  std::vector<Block> blocks{Block::runs};  // the file itself
+  std::vector<std::pair<std::string, std::string_view>> early;  // what describes a table that comes later
+  std::vector<Block> blocks{Block::runs};                       // the file itself
   while (!code.empty()) {
     std::string_view statement = trim(take_statement(code));
     take_block_words(program, blocks, statement);
@@ -370,12 +371,20 @@ bool run_statements(CaseProgram& program, std::string_view code) {
     if (blocks.back() == Block::is_unknown) {
       program.leave_out(target, "it has a condition");
     } else if (target.starts_with("mpc.") && is_name(target)) {
-      read_value(program, clean_text(target.substr(4)), value);
+      const std::string key = clean_text(target.substr(4));
+      const bool is_early =
+          (key == "gencost" && program.data.generators.empty()) || (key == "bus_name" && program.data.buses.empty());
+      if (is_early) {
+        early.emplace_back(key, value);
+      } else {
+        read_value(program, key, value);
+      }
       has_buses |= target == "mpc.bus";
     } else if (!target.starts_with('[')) {  // such a list takes the names of columns, which are known
       program.assign(target, value);
     }
   }
+  for (const auto& [key, value] : early) read_value(program, key, value);
   if (blocks.size() > 1) program.data.logger.add_error("A condition or a loop has no end: text may be missing");
   return has_buses;
 }
