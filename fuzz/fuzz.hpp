@@ -1,12 +1,7 @@
 #pragma once
 
-// Each program here gives a reader of files whatever the fuzzer thinks of, and compiles the grids that come out. With
-// clang and its runtime (packages clang and libclang-rt-dev):
-//
-//   cmake --preset fuzz
-//   cmake --build build/fuzz --target fuzz_raw
-//   mkdir -p build/raw
-//   build/fuzz/fuzz_raw -max_total_time=600 -rss_limit_mb=2048 -timeout=10 build/raw fuzz/seeds/raw
+// Each program here gives a reader of files whatever the fuzzer thinks of, and compiles the grids that come out:
+// `./dev fuzz raw` runs that of PSS/E files.
 //
 // A fault ends the run and leaves the text that led to it; the program given that file shows the fault again.
 

@@ -46,7 +46,7 @@ std::expected<JsonDocument, rapidjson::ParseErrorCode> parse_json(const std::str
 
 /// The value as a bool, double, integer or text. `name` is what an exception calls it.
 template <typename T>
-T json_to(const JsonValue& value, std::string_view name);
+T json_to(const JsonValue& value, std::string_view name) = delete;
 template <>
 bool json_to(const JsonValue& value, std::string_view name);
 template <>
