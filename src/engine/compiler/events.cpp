@@ -111,6 +111,9 @@ class EventApplier {
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
   const auto k = static_cast<arma::uword>(device.position);
   ShuntData& shunts = circuit.shunt_data;
+  const auto scale_phases = [&](auto&... columns) {  // empty where nobody asks for them
+    ((columns.empty() ? void() : void(columns[k] *= factor)), ...);
+  };
   if (GeneratorData* units = units_of(circuit, device.kind)) {
     units->set_power(k, factor * units->p(k));
     return true;
@@ -123,10 +126,12 @@ bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double
       LoadData& loads = circuit.load_data;
       const bool is_power = loads.S(k) != 0.0 || (loads.I(k) == 0.0 && loads.Y(k) == 0.0);
       loads.S(k) *= factor;
+      scale_phases(loads.S_star_3ph, loads.S_floating_3ph, loads.S_delta_3ph);
       return is_power;
     }
     case DeviceKindCode::Shunt:
       shunts.Y(k) *= factor;
+      scale_phases(shunts.Y_3ph, shunts.Y_delta_3ph);
       shunts.qmin(k) *= factor;
       shunts.qmax(k) *= factor;
       for (double& step : shunts.g_steps[k]) step *= factor;

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/compiler/events.hpp"
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/pf_basic_formulation_3ph.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
@@ -232,6 +233,30 @@ TEST_CASE("constant currents of an unearthed star hold, whatever its star point 
   CHECK(is_near(I[0] + I[1] + I[2], 0.0));
   for (const auto& [k, size] : {std::pair(0, 10.0), std::pair(1, 10.0), std::pair(2, 5.0)}) {
     CHECK(std::abs(I[k]) == Approx(size));
+  }
+}
+
+TEST_CASE("an event that halves a load or a shunt halves each of its phases") {
+  using enum ShuntConnectionType;
+  const auto feeder_with = [](ShuntConnectionType conn, double part) {
+    MultiCircuit grid = feeder();
+    add_phase_load(grid, grid.buses[1], conn, {part * Complex(10.0, 2.0), part * 6.0, part * 4.0});
+    const auto shunt = add_shunt(grid, {.bus = grid.buses[1]});
+    shunt->conn = conn == Delta ? Delta : GroundedStar;
+    shunt->Ba.fill(part * 8.0);
+    shunt->Bb.fill(part * 2.0);
+    return grid;
+  };
+  for (const auto conn : {GroundedStar, FloatingStar, Delta}) {
+    CAPTURE(static_cast<int>(conn));
+    const MultiCircuit grid = feeder_with(conn, 1.0);
+    Logger logger;
+    NumericalCircuit circuit = compile(grid, logger, 0, {.fill_three_phase = true});
+    scale_power(circuit, {static_cast<std::int64_t>(grid.loads.size()) - 1, DeviceKindCode::Load}, 0.5);
+    scale_power(circuit, {0, DeviceKindCode::Shunt}, 0.5);
+    const NumericPowerFlowResults results = multi_island_pf_nc_3ph(circuit, exact());
+    REQUIRE(results.converged);
+    CHECK(arma::approx_equal(results.V, power_flow_3ph(feeder_with(conn, 0.5), exact()).V, "absdiff", 1e-9));
   }
 }
 
