@@ -1,5 +1,7 @@
 #pragma once
 
+#include <random>
+
 #include "engine/grid/device_classes.hpp"
 #include "engine/grid/multi_circuit.hpp"
 
@@ -32,6 +34,13 @@ inline auto add_generator(MultiCircuit& grid, GeneratorArgs args) {
 }
 inline auto add_load(MultiCircuit& grid, LoadArgs args) { return add(grid, grid.loads, std::move(args)); }
 inline auto add_shunt(MultiCircuit& grid, ShuntArgs args) { return add(grid, grid.shunts, std::move(args)); }
+
+/// One of all the modes that there are, so that random grids have a new one at once.
+template <typename Mode>
+Mode any_mode(std::mt19937& random) {
+  const auto modes = enum_members<Mode>();
+  return static_cast<Mode>(modes[random() % modes.size()].value);
+}
 
 /// A slack bus and a second bus at 10 kV, joined by one line of 0.01 + j0.1 per unit.
 inline MultiCircuit two_buses(std::size_t nt = 1) {

@@ -99,8 +99,7 @@ class RandomGrid {
     const double P = between(0.0, 30.0);
     const double Q = between(-10.0, 10.0);
     const double Snom = between(20.0, 100.0);
-    const auto mode = std::array{GeneratorControlMode::V, GeneratorControlMode::V, GeneratorControlMode::Q,
-                                 GeneratorControlMode::QVDroop}[pick(4)];
+    const auto mode = any_mode<GeneratorControlMode>(random_);
     if (chance(0.25)) {
       add(grid, grid.batteries,
           BatteryArgs{.bus = bus,
@@ -140,29 +139,25 @@ class RandomGrid {
       const double B = between(-5.0, 15.0);
       add_shunt(grid, {.bus = bus, .G = 1.0, .B = B});
       tell("shunt at {}: G 1, B {}", bus->name, B);
-    } else if (chance(0.5)) {
-      const double step = between(5.0, 15.0);
-      add(grid, grid.controllable_shunts,
-          ControllableShuntArgs{.bus = bus,
-                                .number_of_steps = 4,
-                                .b_per_step = step,
-                                .B = step,
-                                .vmin = 0.97,
-                                .vmax = 1.03,
-                                .control_mode = ShuntControlMode::Discrete});
-      tell("stepped shunt at {}: 4 times {}, 0.97 to 1.03", bus->name, step);
-    } else {
-      const double range = between(5.0, 40.0);
-      const double vset = between(0.99, 1.03);
-      add(grid, grid.controllable_shunts,
-          ControllableShuntArgs{.bus = bus,
-                                .B = 3.0,
-                                .vset = vset,
-                                .control_mode = ShuntControlMode::Continuous,
-                                .bmin = -range,
-                                .bmax = range});
-      tell("continuous shunt at {}: B 3 ±{}, V {}", bus->name, range, vset);
+      return;
     }
+    const double step = between(5.0, 15.0);
+    const double range = step + between(0.0, 30.0);
+    const double vset = between(0.99, 1.03);
+    const auto mode = any_mode<ShuntControlMode>(random_);
+    add(grid, grid.controllable_shunts,
+        ControllableShuntArgs{.bus = bus,
+                              .number_of_steps = 4,
+                              .b_per_step = step,
+                              .B = step,
+                              .vset = vset,
+                              .vmin = 0.97,
+                              .vmax = 1.03,
+                              .control_mode = mode,
+                              .bmin = -range,
+                              .bmax = range});
+    tell("controllable shunt at {}: 4 times {}, 0.97 to 1.03, ±{}, V {}, mode {}", bus->name, step, range, vset,
+         static_cast<int>(mode));
   }
 
   void add_devices(const std::shared_ptr<Bus>& bus) {
@@ -191,7 +186,7 @@ class RandomGrid {
     }
     if (chance(0.07)) {
       const double Vm = between(0.99, 1.03);
-      const auto mode = chance(0.3) ? ExternalGridMode::VD : ExternalGridMode::PV;
+      const auto mode = any_mode<ExternalGridMode>(random_);
       add(grid, grid.external_grids, ExternalGridArgs{.bus = bus, .Vm = Vm, .P = 5.0, .mode = mode});
       tell("external grid at {}: P 5, V {}, mode {}", bus->name, Vm, static_cast<int>(mode));
     }
@@ -257,24 +252,49 @@ class Checker {
     }
   }
 
-  /// A machine gives up its voltage at the end of its range, and only on the side that the voltage leaves open.
   void check_machines(const GeneratorData& machines, const arma::vec& q) {
-    if (!options_.control_q) return;
     for (std::size_t i = 0; i < machines.nelm; ++i) {
       const auto bus = machines.bus_idx[i];
-      const BusMode type = nc_.bus_data.bus_types[bus];
-      if (!machines.controllable[i] || (type != BusMode::PV && type != BusMode::P) || is_exempt(bus)) continue;
-      const auto target = type == BusMode::P ? machines.controllable_bus_idx[i] : bus;
-      if (target < 0 || (type == BusMode::P && nc_.bus_data.bus_types[target] != BusMode::PQV)) continue;
-      const double off = Vm_[target] - std::abs(nc_.bus_data.Vbus[target]);
-      const double open = 2.0 * options_.tolerance * nc_.Sbase;
-      const bool is_at_top = q[i] > machines.qmax[i] - open;
-      const bool is_at_bottom = q[i] < machines.qmin[i] + open;
-      const bool leaves_range = q[i] > machines.qmax[i] + open || q[i] < machines.qmin[i] - open;
-      if (leaves_range || (off < -1e-6 && !is_at_top) || (off > 1e-6 && !is_at_bottom)) {
-        complain("{} at bus {} gives {} of {} to {}, its voltage is off by {}", machines.names[i],
-                 nc_.bus_data.names[bus], q[i], machines.qmin[i], machines.qmax[i], off);
+      switch (machines.control_mode[i]) {
+        case GeneratorControlMode::Q:
+          check_reactive_power(machines, i, q[i], machines.q[i]);
+          break;
+        case GeneratorControlMode::QVDroop: {
+          const double off = machines.v[i] - Vm_[bus];
+          const double beyond = std::copysign(std::max(std::abs(off) - machines.dead_band[i], 0.0), off);
+          const double asked = machines.k_droop[i] * beyond * machines.qmax[i];
+          check_reactive_power(machines, i, q[i], std::clamp(asked, machines.qmin[i], machines.qmax[i]));
+          break;
+        }
+        case GeneratorControlMode::V:
+          if (options_.control_q) check_voltage(machines, i, q[i]);
       }
+    }
+  }
+
+  /// At a slack bus all machines deliver what is missing.
+  void check_reactive_power(const GeneratorData& machines, std::size_t i, double q, double asked) {
+    const auto bus = machines.bus_idx[i];
+    if (nc_.bus_data.bus_types[bus] == BusMode::Slack || is_exempt(bus)) return;
+    if (std::abs(q - asked) < 1e-3) return;
+    complain("{} at bus {} gives {} in place of {}", machines.names[i], nc_.bus_data.names[bus], q, asked);
+  }
+
+  /// A machine gives up its voltage at the end of its range, and only on the side that the voltage leaves open.
+  void check_voltage(const GeneratorData& machines, std::size_t i, double q) {
+    const auto bus = machines.bus_idx[i];
+    const BusMode type = nc_.bus_data.bus_types[bus];
+    if ((type != BusMode::PV && type != BusMode::P) || is_exempt(bus)) return;
+    const auto target = type == BusMode::P ? machines.controllable_bus_idx[i] : bus;
+    if (target < 0 || (type == BusMode::P && nc_.bus_data.bus_types[target] != BusMode::PQV)) return;
+    const double off = Vm_[target] - std::abs(nc_.bus_data.Vbus[target]);
+    const double open = 2.0 * options_.tolerance * nc_.Sbase;
+    const bool is_at_top = q > machines.qmax[i] - open;
+    const bool is_at_bottom = q < machines.qmin[i] + open;
+    const bool leaves_range = q > machines.qmax[i] + open || q < machines.qmin[i] - open;
+    if (leaves_range || (off < -1e-6 && !is_at_top) || (off > 1e-6 && !is_at_bottom)) {
+      complain("{} at bus {} gives {} of {} to {}, its voltage is off by {}", machines.names[i],
+               nc_.bus_data.names[bus], q, machines.qmin[i], machines.qmax[i], off);
     }
   }
 
@@ -292,16 +312,29 @@ class Checker {
     for (std::size_t i = 0; i < shunts.nelm; ++i) {
       const auto bus = shunts.bus_idx[i];
       const double B = -results_.shunt_q[i] / (Vm_[bus] * Vm_[bus]);
-      if (shunts.controllable[i] && (B > shunts.qmax[i] + 1e-6 || B < shunts.qmin[i] - 1e-6)) {
-        complain("{} at bus {} leaves its range: {}", shunts.names[i], nc_.bus_data.names[bus], B);
+      switch (shunts.control_mode[i]) {
+        case ShuntControlMode::Locked:
+          if (std::abs(B - shunts.Y[i].imag()) > 1e-6) complain("{} does not stand still: {}", shunts.names[i], B);
+          break;
+        case ShuntControlMode::Continuous:
+          if (B > shunts.qmax[i] + 1e-6 || B < shunts.qmin[i] - 1e-6) {
+            complain("{} at bus {} leaves its range: {}", shunts.names[i], nc_.bus_data.names[bus], B);
+          }
+          break;
+        case ShuntControlMode::Discrete:
+          check_step(i, B);
       }
-      if (shunts.control_mode[i] != ShuntControlMode::Discrete) continue;
-      const auto step = std::ranges::find_if(shunts.b_steps[i], [&](double b) { return std::abs(b - B) < 1e-6; });
-      if (step == shunts.b_steps[i].end()) complain("{} stands on no step: {}", shunts.names[i], B);
-      if ((Vm_[bus] < shunts.vmin[i] - 1e-6 && step + 1 != shunts.b_steps[i].end()) ||
-          (Vm_[bus] > shunts.vmax[i] + 1e-6 && step != shunts.b_steps[i].begin())) {
-        complain("{} at bus {} could do more: {} at {}", shunts.names[i], nc_.bus_data.names[bus], B, Vm_[bus]);
-      }
+    }
+  }
+
+  void check_step(std::size_t i, double B) {
+    const ShuntData& shunts = nc_.shunt_data;
+    const auto bus = shunts.bus_idx[i];
+    const auto step = std::ranges::find_if(shunts.b_steps[i], [&](double b) { return std::abs(b - B) < 1e-6; });
+    if (step == shunts.b_steps[i].end()) complain("{} stands on no step: {}", shunts.names[i], B);
+    if ((Vm_[bus] < shunts.vmin[i] - 1e-6 && step + 1 != shunts.b_steps[i].end()) ||
+        (Vm_[bus] > shunts.vmax[i] + 1e-6 && step != shunts.b_steps[i].begin())) {
+      complain("{} at bus {} could do more: {} at {}", shunts.names[i], nc_.bus_data.names[bus], B, Vm_[bus]);
     }
   }
 
