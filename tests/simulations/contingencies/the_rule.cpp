@@ -18,6 +18,15 @@ using namespace zelk::test;
 
 namespace {
 
+/// The set points that an event scales, which leaves a device part of its power.
+template <typename Device>
+std::vector<Profile<double>*> power_of(Device& device) {
+  if constexpr (std::is_base_of_v<Generator, Device>) return {&device.P};
+  if constexpr (std::is_base_of_v<LoadParent, Device>) return {&device.P, &device.Q};
+  if constexpr (std::is_same_v<HvdcLine, Device>) return {&device.Pset};
+  return {};
+}
+
 /// A meshed grid with double lines, spurs and several kinds of devices, and ways to switch each of them.
 class RandomGrid {
  public:
@@ -25,6 +34,22 @@ class RandomGrid {
     std::string name;
     std::string idtag;
     Profile<bool>* active;
+    std::vector<Profile<double>*> power;
+  };
+
+  /// A device loses half its power, or all.
+  struct Event {
+    const Device* device;
+    bool leaves_half;
+
+    void happen() const {
+      for (Profile<double>* power : device->power) power->fill(power->get(0) * (leaves_half ? 0.5 : 1.0));
+      if (!leaves_half) device->active->fill(false);
+    }
+    void end() const {
+      for (Profile<double>* power : device->power) power->fill(power->get(0) * (leaves_half ? 2.0 : 1.0));
+      device->active->fill(true);
+    }
   };
 
   MultiCircuit grid = empty_grid();
@@ -52,7 +77,7 @@ class RandomGrid {
     for (std::size_t i = 0; i < pairs; ++i) add_group({&devices[pick(devices.size())], &devices[pick(devices.size())]});
   }
 
-  std::vector<std::vector<const Device*>> groups;
+  std::vector<std::vector<Event>> groups;
 
  private:
   double between(double low, double high) {
@@ -64,7 +89,7 @@ class RandomGrid {
   template <typename Device>
   void note(const std::shared_ptr<Device>& device) {
     device->name = zelk::format("{}{}", device_type_to_text(device->device_type), devices.size());
-    devices.push_back({device->name, device->idtag, &device->active});
+    devices.push_back({device->name, device->idtag, &device->active, power_of(*device)});
   }
 
   void connect(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
@@ -80,12 +105,12 @@ class RandomGrid {
                                                       .tap_module = between(0.95, 1.05),
                                                       .tap_phase = chance(0.3) ? 0.05 : 0.0});
       note(transformer);
-      if (chance(0.1)) {
-        transformer->tap_phase_control_mode.fill(TapPhaseControl::Pf);
+      if (chance(0.2)) {
+        transformer->tap_phase_control_mode.fill(any_mode<TapPhaseControl>(random_));
         transformer->Pset.fill(between(-10.0, 10.0));
       }
-      if (!chance(0.1)) return;
-      transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      if (!chance(0.2)) return;
+      transformer->tap_module_control_mode.fill(any_mode<TapModuleControl>(random_));
       transformer->regulation_bus = to;
       transformer->vset.fill(1.01);
     } else {
@@ -95,8 +120,14 @@ class RandomGrid {
   }
 
   void add_machine(const std::shared_ptr<Bus>& bus) {
-    const auto machine =
-        add_generator(grid, {.bus = bus, .P = between(0, 30), .vset = between(0.99, 1.02), .Snom = between(10, 90)});
+    const auto machine = add_generator(grid, {.bus = bus,
+                                              .P = between(0, 30),
+                                              .Q = 5.0,
+                                              .vset = between(0.99, 1.02),
+                                              .Qmin = -50.0,
+                                              .Qmax = 50.0,
+                                              .Snom = between(10, 90),
+                                              .control_mode = any_mode<GeneratorControlMode>(random_)});
     note(machine);
     if (chance(0.1)) machine->control_bus.fill(grid.buses[pick(grid.buses.size())]);
   }
@@ -108,7 +139,25 @@ class RandomGrid {
     }
     while (chance(0.3)) add_machine(bus);
     if (chance(0.2)) note(add_shunt(grid, {.bus = bus, .G = 2.0, .B = 3.0}));
-    if (chance(0.1)) note(add(grid, grid.batteries, BatteryArgs{.bus = bus, .P = 5.0, .Snom = 20.0}));
+    if (chance(0.1)) {
+      note(add(grid, grid.controllable_shunts,
+               ControllableShuntArgs{.bus = bus,
+                                     .number_of_steps = 4,
+                                     .b_per_step = 5.0,
+                                     .vmin = 0.98,
+                                     .vmax = 1.02,
+                                     .control_mode = any_mode<ShuntControlMode>(random_)}));
+    }
+    if (chance(0.1)) {
+      note(add(grid, grid.batteries,
+               BatteryArgs{.bus = bus,
+                           .P = 5.0,
+                           .Qmin = -20.0,
+                           .Qmax = 20.0,
+                           .Snom = 20.0,
+                           .Q = 2.0,
+                           .control_mode = any_mode<GeneratorControlMode>(random_)}));
+    }
     if (chance(0.1)) note(add(grid, grid.static_generators, StaticGeneratorArgs{.bus = bus, .P = 5.0}));
   }
 
@@ -138,7 +187,7 @@ class RandomGrid {
                             .rate = 50.0,
                             .pset = 8.0,
                             .r = 0.05,
-                            .control_mode = chance(0.5) ? HvdcControlType::type_0_free : HvdcControlType::type_1_Pset,
+                            .control_mode = any_mode<HvdcControlType>(random_),
                             .angle_droop = 2.0};
     note(add(grid, grid.hvdc_lines, args));
   }
@@ -165,13 +214,15 @@ class RandomGrid {
   }
 
   void add_group(const std::vector<const Device*>& members) {
-    std::string name;
-    for (const Device* device : members) name += device->name + " ";
-    const auto group = add(grid.contingency_groups, name);
+    const auto group = add(grid.contingency_groups, "");
+    std::vector<Event>& events = groups.emplace_back();
     for (const Device* device : members) {
-      add(grid.contingencies, ContingencyArgs{.device_idtag = device->idtag, .group = group});
+      events.push_back({device, !device->power.empty() && chance(0.3)});
+      ContingencyArgs args{.device_idtag = device->idtag, .group = group};
+      if (events.back().leaves_half) args.prop = ContingencyOperationTypes::PowerPercentage, args.value = 50.0;
+      add(grid.contingencies, args);
+      group->name += (events.back().leaves_half ? "half " : "") + device->name + " ";
     }
-    groups.push_back(members);
   }
 
   std::mt19937 random_;
@@ -182,11 +233,11 @@ NumericPowerFlowResults solve(const MultiCircuit& grid, const PowerFlowOptions& 
   return multi_island_pf_nc(compile(grid, logger, 0, compile_options_for(options)), options);
 }
 
-NumericPowerFlowResults solve_without(const MultiCircuit& grid, const std::vector<const RandomGrid::Device*>& devices,
-                                      const PowerFlowOptions& options) {
-  for (const auto* device : devices) device->active->fill(false);
+NumericPowerFlowResults solve_after(const std::vector<RandomGrid::Event>& events, const MultiCircuit& grid,
+                                    const PowerFlowOptions& options) {
+  for (const auto& event : events) event.happen();
   NumericPowerFlowResults results = solve(grid, options);
-  for (const auto* device : devices) device->active->fill(true);
+  for (const auto& event : events) event.end();
   return results;
 }
 
@@ -194,7 +245,7 @@ NumericPowerFlowResults solve_without(const MultiCircuit& grid, const std::vecto
 std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
                             const ContingencySnapshotResults& results, double tolerance) {
   for (std::size_t c = 0; c < random.groups.size(); ++c) {
-    const NumericPowerFlowResults expected = solve_without(random.grid, random.groups[c], options);
+    const NumericPowerFlowResults expected = solve_after(random.groups[c], random.grid, options);
     const std::string& name = random.grid.contingency_groups[c]->name;
     const bool is_named = std::ranges::any_of(results.logger.entries, [&](const LogEntry& entry) {
       return entry.msg == "An outage has no solution" && entry.device == name + "@t=0";
@@ -260,7 +311,7 @@ TEST_CASE("A linear study from an AC power flow comes near those with the device
     const auto results = run_contingencies_at(random.grid, options, 1);
     outages += random.groups.size();
     for (std::size_t c = 0; c < random.groups.size(); ++c) {
-      const NumericPowerFlowResults expected = solve_without(random.grid, random.groups[c], options.pf_options);
+      const NumericPowerFlowResults expected = solve_after(random.groups[c], random.grid, options.pf_options);
       const arma::vec difference = arma::abs(arma::real(expected.Sf) - arma::real(results.Sf.col(c)));
       if (expected.converged && difference.max() > 1.0) ++off;
     }
