@@ -14,6 +14,19 @@ using namespace zelk::test;
 
 namespace {
 
+/// The reactive power that a unit has to deliver. Nothing where it is free to choose, or holds a voltage that is.
+std::optional<double> given_reactive_power(const Generator& unit, bool is_dispatched) {
+  switch (unit.control_mode) {
+    case GeneratorControlMode::Q:
+      if (!is_dispatched) return unit.Q.get(0);
+      break;
+    case GeneratorControlMode::V:
+    case GeneratorControlMode::QVDroop:
+      break;
+  }
+  return std::nullopt;
+}
+
 /// The grid with nothing left but given power: what its units, links and converters do enters at the buses.
 class GivenOperation {
  public:
@@ -22,6 +35,7 @@ class GivenOperation {
     nc_ = compile(grid, log);
     for (GeneratorData* units : {&nc_.generator_data, static_cast<GeneratorData*>(&nc_.battery_data)}) {
       units->controllable.zeros();
+      units->control_mode.assign(units->nelm, GeneratorControlMode::Q);
     }
     nc_.generator_data.p = results.generator_power.col(0);
     nc_.generator_data.q = results.generator_reactive_power.col(0);
@@ -32,15 +46,18 @@ class GivenOperation {
     nc_.active_branch_data.any_pf_control = false;
     nc_.hvdc_data.active.zeros();
     nc_.vsc_data.active.zeros();
+    nc_.shunt_data.control_mode.assign(nc_.shunt_data.nelm, ShuntControlMode::Locked);
     for (BusMode& type : nc_.bus_data.bus_types) {
       if (type != BusMode::Slack) type = BusMode::PQ;
     }
     // Batteries and HVDC lines deliver what the voltages of their buses take.
-    for (const arma::ivec& holders : {nc_.battery_data.bus_idx, nc_.hvdc_data.F, nc_.hvdc_data.T}) {
-      for (const arma::sword bus : holders) {
-        BusMode& type = nc_.bus_data.bus_types[bus];
-        if (type != BusMode::Slack) type = BusMode::PV;
-      }
+    const auto hold = [&](arma::sword bus) {
+      BusMode& type = nc_.bus_data.bus_types[bus];
+      if (type != BusMode::Slack) type = BusMode::PV;
+    };
+    for (const arma::ivec& stations : {nc_.hvdc_data.F, nc_.hvdc_data.T}) std::ranges::for_each(stations, hold);
+    for (std::size_t k = 0; k < grid.batteries.size(); ++k) {
+      if (!given_reactive_power(*grid.batteries[k], false)) hold(nc_.battery_data.bus_idx[k]);
     }
     // Each area of its own needs a slack bus.
     const arma::uvec marked = arma::find(nc_.bus_data.is_dc);
@@ -50,10 +67,14 @@ class GivenOperation {
     S_ = -nc_.load_data.get_injections_per_bus();
     const auto add = [&](arma::sword bus, std::complex<double> S) { S_(static_cast<arma::uword>(bus)) += S; };
     for (std::size_t k = 0; k < nc_.generator_data.nelm; ++k) {
-      add(nc_.generator_data.bus_idx[k], {results.generator_power(k, 0), results.generator_reactive_power(k, 0)});
+      const Generator& unit = *grid.generators[k];
+      const double chosen = results.generator_reactive_power(k, 0);
+      const double Q = given_reactive_power(unit, unit.enabled_dispatch.get(0)).value_or(chosen);
+      add(nc_.generator_data.bus_idx[k], {results.generator_power(k, 0), Q});
     }
     for (std::size_t k = 0; k < nc_.battery_data.nelm; ++k) {
-      add(nc_.battery_data.bus_idx[k], results.battery_power(k, 0));
+      const double Q = given_reactive_power(*grid.batteries[k], false).value_or(0.0);
+      add(nc_.battery_data.bus_idx[k], {results.battery_power(k, 0), Q});
     }
     for (std::size_t k = 0; k < nc_.shunt_data.nelm; ++k) {
       if (!nc_.shunt_data.controllable[k]) continue;
@@ -110,7 +131,10 @@ const RandomGridKinds kinds[] = {{}, {.taps = true}, {.links = true}, {.converte
 TEST_CASE("the power flow of a cheapest operation has its voltages and flows") {
   int solved = 0;
   for (unsigned seed = 0; seed < 200; ++seed) {
-    const RandomOperation random(seed, kinds[seed % std::size(kinds)]);
+    RandomOperation random(seed, kinds[seed % std::size(kinds)]);
+    for (const auto& unit : random.grid.generators) {
+      if (unit != random.grid.generators[0]) unit->enabled_dispatch.fill(random.between(0.0, 1.0) < 0.7);
+    }
     const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(random.grid, {.ips_tolerance = 1e-8});
     if (!results.converged[0]) continue;
     ++solved;

@@ -47,21 +47,38 @@ class RandomOperation {
       const double Pmax = std::round(demand / static_cast<double>(units) * between(1.0, 2.5)) + 10.0;
       add_generator(grid, {.bus = i == 0 ? grid.buses[0] : any_bus(),
                            .name = zelk::format("G{}", i),
+                           .P = 0.4 * Pmax,
+                           .Q = 0.05 * Pmax,
                            .Qmin = -Pmax * between(0.1, 0.6),
                            .Qmax = Pmax * between(0.3, 0.9),
                            .Snom = 1.2 * Pmax,
                            .Pmin = chance(0.3) ? 0.2 * Pmax : 0.0,
                            .Pmax = Pmax,
                            .Cost = between(5.0, 90.0),
-                           .Cost2 = chance(0.5) ? between(0.01, 0.3) : 0.0});
+                           .Cost2 = chance(0.5) ? between(0.01, 0.3) : 0.0,
+                           .control_mode = any_mode<GeneratorControlMode>(random_)});
     }
     if (chance(0.4)) add_shunt(grid, {.bus = any_bus(), .G = 0.5, .B = between(-10.0, 20.0)});
-    if (chance(0.3))
+    if (chance(0.3)) {
       add(grid, grid.controllable_shunts,
-          ControllableShuntArgs{.bus = any_bus(), .number_of_steps = 4, .b_per_step = 8.0});
-    if (chance(0.3)) add(grid, grid.batteries, BatteryArgs{.bus = any_bus(), .P = between(-5.0, 5.0)});
+          ControllableShuntArgs{.bus = any_bus(),
+                                .number_of_steps = 4,
+                                .b_per_step = 8.0,
+                                .control_mode = any_mode<ShuntControlMode>(random_)});
+    }
+    if (chance(0.3)) {
+      add(grid, grid.batteries,
+          BatteryArgs{.bus = any_bus(),
+                      .P = between(-5.0, 5.0),
+                      .Q = between(-3.0, 3.0),
+                      .control_mode = any_mode<GeneratorControlMode>(random_)});
+    }
     if (kinds.links) {
-      add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = any_bus(), .bus_to = any_bus(), .rate = between(10.0, 60.0)});
+      add(grid, grid.hvdc_lines,
+          HvdcLineArgs{.bus_from = any_bus(),
+                       .bus_to = any_bus(),
+                       .rate = between(10.0, 60.0),
+                       .control_mode = any_mode<HvdcControlType>(random_)});
       add(grid, grid.hvdc_lines,
           HvdcLineArgs{.bus_from = any_bus(), .bus_to = any_bus(), .pset = between(-9.0, 9.0), .dispatchable = false});
     }
@@ -89,8 +106,8 @@ class RandomOperation {
           {.bus_from = from, .bus_to = to, .r = x * between(0.05, 0.4), .x = x, .b = between(0.0, 0.05), .rate = rate});
       return;
     }
-    const bool regulates = kinds.taps && chance(0.6);
-    const bool shifts = kinds.taps && chance(0.3);
+    const auto module = kinds.taps ? any_mode<TapModuleControl>(random_) : TapModuleControl::fixed;
+    const auto phase = kinds.taps && chance(0.5) ? any_mode<TapPhaseControl>(random_) : TapPhaseControl::fixed;
     add_transformer(grid, {.bus_from = from,
                            .bus_to = to,
                            .HV = 10.0,
@@ -104,8 +121,8 @@ class RandomOperation {
                            .tap_module_min = 0.9,
                            .tap_phase_max = 0.3,
                            .tap_phase_min = -0.3,
-                           .tap_module_control_mode = regulates ? TapModuleControl::Vm : TapModuleControl::fixed,
-                           .tap_phase_control_mode = shifts ? TapPhaseControl::Pf : TapPhaseControl::fixed});
+                           .tap_module_control_mode = module,
+                           .tap_phase_control_mode = phase});
   }
 
   void add_dc_grid() {

@@ -28,8 +28,9 @@ void lock_shunts(MultiCircuit& grid, const OptimalPowerFlowResults& found) {
   const Positions bus_positions(grid.buses);
   for (std::size_t k = 0; k < grid.controllable_shunts.size(); ++k) {
     ControllableShunt& shunt = *grid.controllable_shunts[k];
+    const bool has_moved = std::exchange(shunt.control_mode, ShuntControlMode::Locked) == ShuntControlMode::Continuous;
+    if (!has_moved) continue;
     const double Vm = std::abs(found.voltage(bus_positions[shunt.bus], 0));
-    shunt.control_mode = ShuntControlMode::Locked;
     shunt.B.fill(found.shunt_like_reactive_power(grid.shunts.size() + k, 0) / (Vm * Vm));
   }
 }
