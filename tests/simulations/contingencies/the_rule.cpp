@@ -11,7 +11,7 @@
 #include "engine/simulations/contingencies/run_contingencies.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
-#include "tests/grids.hpp"
+#include "tests/simulations/power_flow/converter_controls.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -202,13 +202,20 @@ class RandomGrid {
         end = add_bus(grid, {.name = zelk::format("DC{}", i), .is_dc = true});
         note(add(grid, grid.dc_lines, DcLineArgs{.bus_from = hub, .bus_to = end, .r = 0.01}));
       }
+      const auto any = [&](ConverterSide side) {
+        return any_control(side, random_, [&](double low, double high) { return between(low, high); });
+      };
+      const auto first = i == 0 ? ConverterControl{Vm_dc, 1.0} : any(ConverterSide::Active);
+      const auto second = any(ConverterSide::Reactive);
       note(add(grid, grid.vscs,
                VscArgs{.bus_from = end,
                        .bus_to = grid.buses[pick(4)],
-                       .control1 = i == 0 ? Vm_dc : P_ac,
-                       .control2 = Q_ac,
-                       .control1_val = i == 0 ? 1.0 : between(-8.0, 8.0),
-                       .control2_val = 0.0}));
+                       .control1 = first.type,
+                       .control2 = second.type,
+                       .control1_val = first.value,
+                       .control2_val = second.value,
+                       .control1_val_droop = 5.0,
+                       .control2_val_droop = 5.0}));
     }
     if (chance(0.3)) note(add_load(grid, {.bus = hub, .P = 3.0}));
   }

@@ -205,25 +205,34 @@ class WindyGrid {
       add_outage("switch", {closed->idtag});
     }
     if (chance(0.5)) {
-      const auto link =
-          add(grid, grid.hvdc_lines,
-              HvdcLineArgs{.bus_from = grid.buses[pick(n / 2)],
-                           .bus_to = grid.buses[n / 2 + pick(n / 2)],
-                           .name = "link",
-                           .rate = 80.0,
-                           .pset = between(-50, 50),
-                           .r = 0.05,
-                           .control_mode = chance(0.5) ? HvdcControlType::type_0_free : HvdcControlType::type_1_Pset,
-                           .angle_droop = 2.0});
+      const auto link = add(grid, grid.hvdc_lines,
+                            HvdcLineArgs{.bus_from = grid.buses[pick(n / 2)],
+                                         .bus_to = grid.buses[n / 2 + pick(n / 2)],
+                                         .name = "link",
+                                         .rate = 80.0,
+                                         .pset = between(-50, 50),
+                                         .r = 0.05,
+                                         .control_mode = any_mode<HvdcControlType>(random_),
+                                         .angle_droop = 2.0});
       add_outage("link", {link->idtag});
     }
-    if (chance(0.3)) add(grid, grid.batteries, BatteryArgs{.bus = grid.buses[pick(n)], .P = between(-50, 50)});
+    if (chance(0.3)) {
+      add(grid, grid.batteries,
+          BatteryArgs{.bus = grid.buses[pick(n)],
+                      .P = between(-50, 50),
+                      .Qmin = -50.0,
+                      .Qmax = 50.0,
+                      .control_mode = any_mode<GeneratorControlMode>(random_)});
+    }
+    for (const auto& unit : grid.generators) {
+      if (chance(0.3)) unit->control_mode = any_mode<GeneratorControlMode>(random_);
+    }
     if (chance(0.3)) add_shunt(grid, {.bus = grid.buses[pick(n)], .G = 2.0, .B = 30.0});
     if (chance(0.2)) grid.buses[0]->is_slack.fill(false);
     if (chance(0.2)) grid.buses[n / 2]->is_slack.fill(true);
     for (const auto& transformer : grid.transformers) {
       if (chance(0.3)) transformer->tap_phase.fill(0.03);
-      if (chance(0.3)) transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+      if (chance(0.4)) transformer->tap_module_control_mode.fill(any_mode<TapModuleControl>(random_));
     }
     for (int i = 0; i < 3; ++i) {
       const auto& unit = grid.generators[pick(grid.generators.size())];

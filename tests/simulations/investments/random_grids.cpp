@@ -117,12 +117,23 @@ class RandomGrid {
   void add_devices(const std::shared_ptr<Bus>& bus) {
     plan(add_load(grid, {.bus = bus, .P = between(0.0, 30.0), .Q = between(0.0, 10.0)}), 0.1);
     if (chance(0.4)) {
-      const auto machine = add_generator(grid, {.bus = bus, .P = between(0.0, 30.0), .vset = between(0.99, 1.02)});
+      const auto machine = add_generator(grid, {.bus = bus,
+                                                .P = between(0.0, 30.0),
+                                                .vset = between(0.99, 1.02),
+                                                .Qmin = -50.0,
+                                                .Qmax = 50.0,
+                                                .control_mode = any_mode<GeneratorControlMode>(random_)});
       if (chance(0.3)) machine->control_bus.fill(any_bus());
       plan(machine, 0.4);
     }
     if (chance(0.2)) {
-      plan(add(grid, grid.batteries, BatteryArgs{.nt = steps, .bus = bus, .P = between(-10.0, 10.0), .vset = 1.0}),
+      plan(add(grid, grid.batteries,
+               BatteryArgs{.bus = bus,
+                           .P = between(-10.0, 10.0),
+                           .vset = 1.0,
+                           .Qmin = -20.0,
+                           .Qmax = 20.0,
+                           .control_mode = any_mode<GeneratorControlMode>(random_)}),
            0.5);
     }
     if (chance(0.2)) {
@@ -131,10 +142,7 @@ class RandomGrid {
     }
     if (chance(0.1)) {
       plan(add(grid, grid.external_grids,
-               ExternalGridArgs{.nt = steps,
-                                .bus = bus,
-                                .P = 5.0,
-                                .mode = chance(0.5) ? ExternalGridMode::PV : ExternalGridMode::VD}),
+               ExternalGridArgs{.bus = bus, .P = 5.0, .mode = any_mode<ExternalGridMode>(random_)}),
            0.5);
     }
     if (chance(0.1)) {
@@ -143,7 +151,12 @@ class RandomGrid {
     if (chance(0.3)) plan(add_shunt(grid, {.bus = bus, .B = between(5.0, 15.0)}), 0.5);
     if (chance(0.2)) {
       plan(add(grid, grid.controllable_shunts,
-               ControllableShuntArgs{.bus = bus, .number_of_steps = 4, .b_per_step = 5.0, .vmin = 0.97, .vmax = 1.03}),
+               ControllableShuntArgs{.bus = bus,
+                                     .number_of_steps = 4,
+                                     .b_per_step = 5.0,
+                                     .vmin = 0.97,
+                                     .vmax = 1.03,
+                                     .control_mode = any_mode<ShuntControlMode>(random_)}),
            0.5);
     }
   }
@@ -154,7 +167,13 @@ class RandomGrid {
     if (from == to) return;
     if (chance(0.5)) {
       plan(add(grid, grid.hvdc_lines,
-               HvdcLineArgs{.bus_from = from, .bus_to = to, .rate = 20.0, .pset = between(-10.0, 10.0), .r = 5.0}),
+               HvdcLineArgs{.bus_from = from,
+                            .bus_to = to,
+                            .rate = 20.0,
+                            .pset = between(-10.0, 10.0),
+                            .r = 5.0,
+                            .control_mode = any_mode<HvdcControlType>(random_),
+                            .angle_droop = 2.0}),
            0.6);
       return;
     }

@@ -5,9 +5,11 @@
 
 #include <cmath>
 #include <format>
+#include <optional>
 #include <random>
 
 #include "engine/compiler/compile.hpp"
+#include "engine/core/units.hpp"
 #include "engine/lp/model.hpp"
 #include "engine/simulations/contingencies/linear_analysis.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
@@ -66,7 +68,8 @@ MultiCircuit random_grid(unsigned seed) {
   vary(add(grid, grid.static_generators, StaticGeneratorArgs{.bus = any_bus()})->P, 0.0, 40.0);
   add_shunt(grid, {.bus = grid.buses[1], .G = 2.0});
   add(grid, grid.batteries, BatteryArgs{.bus = any_bus(), .Enom = 30.0, .Pmin = -20.0, .Pmax = 40.0, .Cost = 0.0});
-  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = any_bus(), .rate = 15.0});
+  add(grid, grid.hvdc_lines,
+      HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = any_bus(), .rate = 15.0, .angle_droop = 2.0});
   return grid;
 }
 
@@ -88,12 +91,28 @@ double flow_error(const MultiCircuit& grid, const OptimalPowerFlowResults& resul
     nc.load_data.I.zeros();
     nc.load_data.Y.zeros();
     nc.hvdc_data.Pset = results.hvdc_Pf.col(t);
+    nc.hvdc_data.control_mode = {HvdcControlType::type_1_Pset};
     PowerFlowOptions dc;
     dc.solver_type = SolverType::DC;
     const arma::vec flows = arma::real(multi_island_pf_nc(nc, dc).Sf);
     largest = std::max(largest, arma::abs(flows - arma::real(results.Sf.col(t))).max());
   }
   return largest;
+}
+
+/// What an HVDC line has to carry at a step. Nothing where the dispatch chooses.
+std::optional<double> given_power(const MultiCircuit& grid, const OptimalPowerFlowResults& results, std::size_t t) {
+  const HvdcLine& line = *grid.hvdc_lines[0];
+  const auto angle_at = [&](const std::shared_ptr<Bus>& bus) {
+    return std::arg(results.voltage(std::ranges::find(grid.buses, bus) - grid.buses.begin(), t)) / degree;
+  };
+  switch (line.control_mode) {
+    case HvdcControlType::type_0_free:
+      return std::clamp(line.angle_droop.get(t) * (angle_at(line.bus_from) - angle_at(line.bus_to)), -15.0, 15.0);
+    case HvdcControlType::type_1_Pset:
+      break;
+  }
+  return std::nullopt;
 }
 
 /// How far, in MW or MWh, a result lies beyond what its devices can do.
@@ -123,7 +142,8 @@ double worst_breach(const MultiCircuit& grid, const OptimalPowerFlowResults& res
       const double within_rating = results.Sf(i, t).real() + results.overloads(i, t);
       if (rate < unlimited_rate) within(within_rating, -rate, rate);
     }
-    within(results.hvdc_Pf(0, t), -15.0, 15.0);
+    const std::optional<double> given = given_power(grid, results, t);
+    within(results.hvdc_Pf(0, t), given.value_or(-15.0), given.value_or(15.0));
   }
   return worst;
 }
@@ -206,12 +226,21 @@ TEST_CASE("A dispatch is what the grid carries, and no other is cheaper") {
   for (unsigned seed = 0; seed < 200; ++seed) {
     CAPTURE(seed);
     const MultiCircuit grid = random_grid(seed);
-    const OptimalPowerFlowResults results = optimal_power_flow(grid, options);
+    OptimalPowerFlowResults results = optimal_power_flow(grid, options);
     REQUIRE(results.converged.min() == 1);
     CHECK(flow_error(grid, results) < 1e-6);
     CHECK(worst_breach(grid, results) < 1e-5);
-    CHECK(cost_of(results) ==
-          doctest::Approx(least_cost(grid)).epsilon(1.5e-4));  // the gap at which a model with integers ends
+    constexpr double gap = 1.5e-4;  // at which a model with integers ends
+    const double least = least_cost(grid);
+    CHECK(cost_of(results) == doctest::Approx(least).epsilon(gap));
+
+    std::mt19937 random(seed);
+    grid.hvdc_lines[0]->control_mode = any_mode<HvdcControlType>(random);
+    results = optimal_power_flow(grid, options);
+    REQUIRE(results.converged.min() == 1);
+    CHECK(flow_error(grid, results) < 1e-6);
+    CHECK(worst_breach(grid, results) < 1e-5);
+    CHECK(cost_of(results) > least * (1.0 - gap));
   }
 }
 

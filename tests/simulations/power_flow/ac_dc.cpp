@@ -17,6 +17,7 @@
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "tests/grids.hpp"
 #include "tests/simulations/power_flow/balance.hpp"
+#include "tests/simulations/power_flow/converter_controls.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -33,10 +34,7 @@ void add_dc_line(MultiCircuit& grid, const std::shared_ptr<Bus>& from, const std
   add(grid, grid.dc_lines, DcLineArgs{.bus_from = from, .bus_to = to, .r = r});
 }
 
-struct Control {
-  ConverterControlType type;
-  double value;
-};
+using Control = ConverterControl;
 
 std::shared_ptr<Vsc> convert(MultiCircuit& grid, const std::shared_ptr<Bus>& dc, const std::shared_ptr<Bus>& ac,
                              Control first, Control second, double rate = 100.0) {
@@ -126,15 +124,34 @@ class Checker {
     const VscData& d = nc_.vsc_data;
     const auto droop = [&](double Vm) { return value * nc_.Sbase + 100.0 * d.rates[k] / percent * (Vm - at); };
     const Complex S = r_.St_vsc[k];
-    double off = 0.0;
-    if (type == Vm_dc) off = Vm_[d.F[k]] - value;
-    if (type == Vm_ac) off = Vm_[d.T[k]] - value;
-    if (type == Va_ac) off = Va_[d.T[k]] - value * std::numbers::pi / 180.0;
-    if (type == P_dc) off = r_.Pfp_vsc[k] - value;
-    if (type == P_ac) off = S.real() - value;
-    if (type == Q_ac) off = S.imag() - value;
-    if (type == P_dc_droop) off = r_.Pfp_vsc[k] - droop(Vm_[d.F[k]]);
-    if (type == Q_droop) off = S.imag() - droop(Vm_[d.T[k]]);
+    const auto missed_by = [&] {
+      switch (type) {
+        case Vm_dc:
+          return Vm_[d.F[k]] - value;
+        case Vm_ac:
+          return Vm_[d.T[k]] - value;
+        case Va_ac:
+          return Va_[d.T[k]] - value * std::numbers::pi / 180.0;
+        case P_dc:
+          return r_.Pfp_vsc[k] - value;
+        case P_ac:
+          return S.real() - value;
+        case Q_ac:
+          return S.imag() - value;
+        case P_dc_droop:
+          return r_.Pfp_vsc[k] - droop(Vm_[d.F[k]]);
+        case Q_droop:
+          return S.imag() - droop(Vm_[d.T[k]]);
+        case P_dc_angle_droop:
+        case P_droop:
+        case Imax:
+        case Fault1:
+        case Fault2:
+          break;
+      }
+      return std::nan("");
+    };
+    const double off = missed_by();
     if (!(std::abs(off) < 1e-4)) complain("{} misses {} by {}", d.names[k], converter_control_type_to_text(type), off);
   }
 
@@ -148,18 +165,37 @@ class Checker {
           complain("{} misses its set point by {} at tap {}", name, off, tap);
         }
       };
-      double off = 0.0;
-      const TapModuleControl module = d.tap_module_control_mode[k];
-      if (module == TapModuleControl::Vm) off = Vm_[d.tap_controlled_buses[k]] - d.vset[k];
-      if (module == TapModuleControl::Qf) off = r_.Sf[k].imag() / nc_.Sbase - d.Qset[k];
-      if (module == TapModuleControl::Qt) off = r_.St[k].imag() / nc_.Sbase - d.Qset[k];
-      check(off, r_.tap_module[k], d.tap_module_min[k], d.tap_module_max[k]);
-      off = 0.0;
-      const TapPhaseControl phase = d.tap_phase_control_mode[k];
-      if (phase == TapPhaseControl::Pf) off = r_.Sf[k].real() / nc_.Sbase - d.Pset[k];
-      if (phase == TapPhaseControl::Pt) off = r_.St[k].real() / nc_.Sbase - d.Pset[k];
-      check(off, r_.tap_angle[k], d.tap_angle_min[k], d.tap_angle_max[k]);
+      check(module_missed_by(k), r_.tap_module[k], d.tap_module_min[k], d.tap_module_max[k]);
+      check(phase_missed_by(k), r_.tap_angle[k], d.tap_angle_min[k], d.tap_angle_max[k]);
     }
+  }
+
+  double module_missed_by(std::size_t k) const {
+    const ActiveBranchData& d = nc_.active_branch_data;
+    switch (d.tap_module_control_mode[k]) {
+      case TapModuleControl::fixed:
+        return r_.tap_module[k] - d.tap_module[k];
+      case TapModuleControl::Vm:
+        return Vm_[d.tap_controlled_buses[k]] - d.vset[k];
+      case TapModuleControl::Qf:
+        return r_.Sf[k].imag() / nc_.Sbase - d.Qset[k];
+      case TapModuleControl::Qt:
+        return r_.St[k].imag() / nc_.Sbase - d.Qset[k];
+    }
+    return std::nan("");
+  }
+
+  double phase_missed_by(std::size_t k) const {
+    const ActiveBranchData& d = nc_.active_branch_data;
+    switch (d.tap_phase_control_mode[k]) {
+      case TapPhaseControl::fixed:
+        return r_.tap_angle[k] - d.tap_angle[k];
+      case TapPhaseControl::Pf:
+        return r_.Sf[k].real() / nc_.Sbase - d.Pset[k];
+      case TapPhaseControl::Pt:
+        return r_.St[k].real() / nc_.Sbase - d.Pset[k];
+    }
+    return std::nan("");
   }
 
   /// The record's own formula at the solved angles.
@@ -680,7 +716,8 @@ class RandomGrid {
       const auto from = any_bus();
       const auto to = any_bus();
       if (from != to && !held_.contains(from) && !held_.contains(to))
-        add_angle_link(grid, from, to, between(-15.0, 15.0), between(0.5, 4.0), between(10.0, 40.0));
+        add_angle_link(grid, from, to, between(-15.0, 15.0), between(0.5, 4.0), between(10.0, 40.0))->control_mode =
+            any_mode<HvdcControlType>(random_);
     }
   }
 
@@ -707,8 +744,12 @@ class RandomGrid {
     held_.insert(ac_[first + 1]);
     if (chance(0.5)) {
       const double range = between(5.0, 40.0);
-      add_generator(grid,
-                    {.bus = ac_[first + 1], .P = 10.0, .vset = between(0.99, 1.03), .Qmin = -range, .Qmax = range});
+      add_generator(grid, {.bus = ac_[first + 1],
+                           .P = 10.0,
+                           .vset = between(0.99, 1.03),
+                           .Qmin = -range,
+                           .Qmax = range,
+                           .control_mode = any_mode<GeneratorControlMode>(random_)});
     }
   }
 
@@ -725,14 +766,13 @@ class RandomGrid {
                                                .tap_phase_max = 0.3,
                                                .tap_phase_min = -0.3});
     if (chance(0.25)) {
-      branch->tap_module_control_mode.fill(
-          std::array{TapModuleControl::Vm, TapModuleControl::Qf, TapModuleControl::Qt}[pick(3)]);
+      branch->tap_module_control_mode.fill(any_mode<TapModuleControl>(random_));
       branch->regulation_bus = to;
       branch->vset.fill(between(0.98, 1.03));
       branch->Qset.fill(between(-5.0, 5.0));
     }
     if (chance(0.1)) {
-      branch->tap_phase_control_mode.fill(chance(0.5) ? TapPhaseControl::Pf : TapPhaseControl::Pt);
+      branch->tap_phase_control_mode.fill(any_mode<TapPhaseControl>(random_));
       branch->Pset.fill(between(-20.0, 20.0));
     }
   }
@@ -743,15 +783,14 @@ class RandomGrid {
     for (std::size_t i = 0; i < n; ++i) {
       dc.push_back(add_dc_bus(grid, "DC" + name + "." + std::to_string(i)));
       if (i > 0) add_dc_line(grid, dc[pick(i)], dc[i], between(0.01, 0.05));
-      const std::array active{Control{P_dc, between(-20.0, 20.0)}, Control{P_ac, between(-20.0, 20.0)},
-                              Control{P_dc_droop, between(-0.1, 0.1)}};
       // With a machine at its limit it would be open which of both gives way.
       const auto ac = any_bus();
       const bool is_free = held_.insert(ac).second;
-      const std::array reactive{Control{Q_ac, between(-10.0, 10.0)}, Control{Vm_ac, between(0.99, 1.03)},
-                                Control{Q_droop, between(-0.1, 0.1)}};
-      convert(grid, dc[i], ac, reactive[is_free ? pick(3) : 0], i == 0 ? Control{Vm_dc, 1.0} : active[pick(3)],
-              i == 0 ? 200.0 : between(15.0, 60.0));
+      const auto any = [&](ConverterSide side) {
+        return any_control(side, random_, [&](double low, double high) { return between(low, high); });
+      };
+      convert(grid, dc[i], ac, is_free ? any(ConverterSide::Reactive) : Control{Q_ac, between(-10.0, 10.0)},
+              i == 0 ? Control{Vm_dc, 1.0} : any(ConverterSide::Active), i == 0 ? 200.0 : between(15.0, 60.0));
     }
     if (chance(0.3)) add_load(grid, {.bus = dc.back(), .P = between(0.0, 15.0)});
   }

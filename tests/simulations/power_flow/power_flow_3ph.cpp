@@ -355,8 +355,8 @@ class RandomPhases {
                                                       .r = 0.005,
                                                       .x = between(0.02, 0.1),
                                                       .tap_module = between(0.97, 1.03)});
-      transformer->conn_f = pick_winding();
-      transformer->conn_t = pick_winding();
+      transformer->conn_f = any<WindingType>();
+      transformer->conn_t = any<WindingType>();
       const auto end = add_bus(grid, {.name = zelk::format("end {}", i)});
       add_line_between(low, end);
     }
@@ -369,10 +369,18 @@ class RandomPhases {
   T pick(const std::array<T, n>& values) {
     return values[random_() % n];
   }
+  template <typename Mode>
+  Mode any() {
+    return any_mode<Mode>(random_);
+  }
+  /// Any mode but those that follow a voltage, which a three-phase power flow leaves out.
+  GeneratorControlMode any_given_power() {
+    using enum GeneratorControlMode;
+    const auto mode = any<GeneratorControlMode>();
+    return mode == V || mode == QVDroop ? Q : mode;
+  }
 
  private:
-  WindingType pick_winding() { return pick(std::array{WindingType::GroundedStar, WindingType::Delta}); }
-
   void add_line_between(const std::shared_ptr<Bus>& from, const std::shared_ptr<Bus>& to) {
     const double x = between(0.02, 0.1);
     add_line(
@@ -398,16 +406,15 @@ TEST_CASE("balanced phases give the answer of the single-phase power flow, whate
                                         .Ii = 2.0,
                                         .P = random.between(0.0, 6.0),
                                         .Q = random.between(-1.0, 2.0)});
-      using enum ShuntConnectionType;
-      load->conn = random.pick(std::array{GroundedStar, NeutralStar, FloatingStar, Delta});
+      load->conn = random.any<ShuntConnectionType>();
     }
     const auto any_bus = [&] { return grid.buses[1 + static_cast<std::size_t>(random.between(0.0, 7.99))]; };
     add_shunt(grid, {.bus = any_bus(), .G = 0.5, .B = 4.0});
     add(grid, grid.static_generators, StaticGeneratorArgs{.bus = any_bus(), .P = 5.0, .Q = 2.0});
     add(grid, grid.current_injections, CurrentInjectionArgs{.bus = any_bus(), .Ir = 3.0, .Ii = 1.0});
-    add_generator(grid, {.bus = any_bus(), .P = 7.0, .Q = 3.0, .control_mode = GeneratorControlMode::Q});
+    add_generator(grid, {.bus = any_bus(), .P = 7.0, .Q = 3.0, .control_mode = random.any_given_power()});
     add(grid, grid.batteries,
-        BatteryArgs{.bus = any_bus(), .P = 4.0, .Q = 1.0, .control_mode = GeneratorControlMode::Q});
+        BatteryArgs{.bus = any_bus(), .P = 4.0, .Q = 1.0, .control_mode = random.any_given_power()});
     const auto before = any_bus();
     const auto behind = add_bus(grid, {.name = "behind"});
     add(grid, grid.switches, SwitchArgs{.bus_from = before, .bus_to = behind});

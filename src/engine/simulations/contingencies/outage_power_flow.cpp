@@ -87,9 +87,11 @@ void OutagePowerFlow::cut_islands() {
 bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   if (step_.options.solver_type == SolverType::DC) return false;
   const PassiveBranchData& branches = step_.nc.passive_branch_data;
+  const bool from_anew = starts_anew();
   const auto changes_buses = [&](arma::uword k) {
     const bool opens = branches.active[k] && branches.is_closed_switch(k);
-    return opens || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
+    const bool sets_start = from_anew && (branches.virtual_tap_f[k] != 1.0 || branches.virtual_tap_t[k] != 1.0);
+    return opens || sets_start || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
   };
   return outage.units.empty() && std::ranges::none_of(outage.branches, changes_buses);
 }
