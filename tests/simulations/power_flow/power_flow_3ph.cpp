@@ -448,8 +448,9 @@ TEST_CASE("on every phase of an unbalanced grid flows what its load takes") {
     MultiCircuit& grid = random.grid;
     for (const auto& bus : grid.buses) {
       // Behind a delta winding without earth no current can return through it.
-      const auto conn = bus->name.starts_with("ring") ? random.pick(std::array{GroundedStar, FloatingStar, Delta})
-                                                      : random.pick(std::array{FloatingStar, Delta});
+      const auto drawn = random.any<ShuntConnectionType>();
+      const bool needs_earth = drawn == GroundedStar || drawn == NeutralStar;
+      const auto conn = needs_earth && !bus->name.starts_with("ring") ? FloatingStar : drawn;
       std::array<Complex, 3> S;
       for (Complex& phase : S) phase = {random.between(0.5, 3.0), random.between(-0.5, 1.0)};
       add_phase_load(grid, bus, conn, S);
@@ -471,20 +472,24 @@ TEST_CASE("on every phase of an unbalanced grid flows what its load takes") {
         V[k] = at(results.V, bus, k + 1);
         I[k] = drawn(results, bus, k + 1);
       }
-      if (load.conn == GroundedStar) {
-        for (std::size_t k = 0; k < 3; ++k) CHECK(is_near(V[k] * std::conj(I[k]), S[k]));
-        continue;
-      }
-      CHECK(is_near(I[0] + I[1] + I[2], 0.0));
-      if (load.conn == FloatingStar) {
-        const Complex taken = V[0] * std::conj(I[0]) + V[1] * std::conj(I[1]) + V[2] * std::conj(I[2]);
-        CHECK(is_near(taken, S[0] + S[1] + S[2]));
-        continue;
-      }
-      for (std::size_t k = 0; k < 3; ++k) {
-        const std::size_t next = (k + 1) % 3;
-        const std::size_t before = (k + 2) % 3;
-        CHECK(is_near(I[k], std::conj(S[k] / (V[k] - V[next])) - std::conj(S[before] / (V[before] - V[k]))));
+      switch (load.conn) {
+        case GroundedStar:
+        case NeutralStar:  // no conductor carries the neutral on
+          for (std::size_t k = 0; k < 3; ++k) CHECK(is_near(V[k] * std::conj(I[k]), S[k]));
+          break;
+        case FloatingStar: {
+          CHECK(is_near(I[0] + I[1] + I[2], 0.0));
+          const Complex taken = V[0] * std::conj(I[0]) + V[1] * std::conj(I[1]) + V[2] * std::conj(I[2]);
+          CHECK(is_near(taken, S[0] + S[1] + S[2]));
+          break;
+        }
+        case Delta:
+          CHECK(is_near(I[0] + I[1] + I[2], 0.0));
+          for (std::size_t k = 0; k < 3; ++k) {
+            const std::size_t next = (k + 1) % 3;
+            const std::size_t before = (k + 2) % 3;
+            CHECK(is_near(I[k], std::conj(S[k] / (V[k] - V[next])) - std::conj(S[before] / (V[before] - V[k]))));
+          }
       }
     }
   }
