@@ -148,7 +148,9 @@ TEST_CASE("A unit that lowers its power changes flows as foreseen, whatever its 
     NumericalCircuit scaled = nc;
     scale_power(scaled, {0, DeviceKindCode::Generator}, 0.998);
     compiler.redispatch({49.9}, {1}, 1.0);
-    for (const NumericalCircuit& lowered : {scaled, compiler.compile_without(logger, {})}) {
+    const NumericalCircuit redispatched = compiler.compile_without(logger, {});
+    grid.generators[0]->P.fill(49.9);
+    for (const NumericalCircuit& lowered : {scaled, redispatched, compile_for(options, grid)}) {
       const double change = flow(solved) - flow(multi_island_pf_nc(lowered, options));
       CHECK(change / 0.1 == doctest::Approx(foreseen).epsilon(0.01));
     }
