@@ -82,8 +82,8 @@ void OutagePowerFlow::cut_islands() {
   }
 }
 
-/// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left. A tap that
-/// regulates takes the set point of a bus with it.
+/// The DC power flow keeps the magnitudes that it starts from, and those depend on the taps that are left. So do the
+/// solutions of others that start anew. A tap that regulates takes the set point of a bus with it.
 bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   if (step_.options.solver_type == SolverType::DC) return false;
   const PassiveBranchData& branches = step_.nc.passive_branch_data;
