@@ -98,6 +98,8 @@ def others(name, value):
         return [other for other in type(value).__members__.values() if other != value]
     if isinstance(value, bool):
         return [not value]
+    if value is None:
+        pytest.fail(f"Give {name} another value than None in OTHERS")
     return [0, 2, 5] if isinstance(value, int) else [-1.0, 0.0, 0.5, 5.0, value / 10]
 
 

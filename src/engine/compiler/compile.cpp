@@ -62,7 +62,7 @@ void add_up_at_buses(NumericalCircuit& circuit) {
       buses.installed_power[bus] += units->installed_p[i];  // shares the slack power out
       buses.srap_available_power[bus] += units->srap_p[i];
       buses.q_shared_total[bus] += units->q_share[i];
-      if (units->control_mode[i] == GeneratorControlMode::Q) buses.q_fixed[bus] += units->q[i];
+      if (units->has_given_q(i)) buses.q_fixed[bus] += units->q[i];
     }
   }
 }

@@ -67,6 +67,9 @@ struct GeneratorData {
   /// Sums over the active units of each bus.
   arma::cx_vec get_injections_per_bus() const;
 
+  /// Whether a unit delivers the reactive power that it is set to, whatever the voltage.
+  bool has_given_q(std::size_t k) const;
+
   /// Sets the active power of a unit, and the reactive limits that it has there.
   void set_power(std::size_t k, double P);
 

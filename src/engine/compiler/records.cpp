@@ -109,6 +109,17 @@ void PassiveBranchData::check_reducible(std::size_t k) {
 
 // Injections
 
+bool GeneratorData::has_given_q(std::size_t k) const {
+  switch (control_mode[k]) {
+    case GeneratorControlMode::Q:
+      return true;
+    case GeneratorControlMode::V:
+    case GeneratorControlMode::QVDroop:
+      return false;
+  }
+  return false;
+}
+
 void GeneratorData::set_power(std::size_t k, double P) {
   p(k) = P;
   if (!q_curve[k].get_data().empty()) std::tie(qmin(k), qmax(k)) = q_curve[k].get_q_limits(P);

@@ -72,7 +72,7 @@ Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& 
     // At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
     // voltages are left a little power.
     constexpr double least_share = 1e-3;
-    const bool affects_voltage = generators.control_mode[i] != GeneratorControlMode::Q || generators.q[i] != 0.0;
+    const bool affects_voltage = !generators.has_given_q(i) || generators.q[i] != 0.0;
     if (affects_voltage && least[i] == 0.0 && initial[i] > 0.0) least[i] = least_share * initial[i];
     if (roles[i].tier != Tier::Never) lowest[i] = std::min(initial[i], least[i]);
 

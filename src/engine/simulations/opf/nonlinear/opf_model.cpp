@@ -239,7 +239,7 @@ class ModelBuilder {
   /// Who isn't dispatched still delivers the reactive power that its voltage takes, as in a power flow, unless that is
   /// given as well.
   static Limits reactive_limits(const GeneratorData& units, std::size_t k, bool is_dispatched) {
-    const bool is_given = !is_dispatched && units.control_mode[k] == GeneratorControlMode::Q;
+    const bool is_given = !is_dispatched && units.has_given_q(k);
     return is_given ? Limits{units.q[k], units.q[k]} : Limits{units.qmin[k], units.qmax[k]};
   }
 
