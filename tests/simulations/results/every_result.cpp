@@ -12,7 +12,7 @@
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 #include "engine/simulations/opf/optimal_power_flow.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
-#include "tests/grids.hpp"
+#include "tests/grid/every_kind.hpp"
 
 using namespace zelk;
 using namespace zelk::test;
@@ -63,6 +63,13 @@ std::set<std::string> find_ghosts(const MultiCircuit& grid, const Results& resul
   }
   names.erase("battery_energy");
   return names;
+}
+
+template <typename Results>
+bool are_numbers(const Results& results) {
+  bool all = true;
+  for_each_series<Results>([&](const auto& series) { all = all && (results.*series.matrix).is_finite(); });
+  return all;
 }
 
 /// Names the columns that have no value in any row.
@@ -245,4 +252,29 @@ TEST_CASE("What is out of service has no results") {
     }
     CHECK(find_ghosts(grid, nonlinear_optimal_power_flow(grid, {}, 0)) == Names{});
   }
+}
+
+TEST_CASE("Every study takes every kind of device") {
+  const MultiCircuit grid = every_kind(2);
+  for (const EnumMember& solver : enum_members<SolverType>()) {
+    CAPTURE(solver.value);
+    PowerFlowOptions options;
+    options.solver_type = static_cast<SolverType>(solver.value);
+    CHECK(are_numbers(multi_island_pf(grid, options)));
+  }
+  using enum OpfDispatchMode;
+  for (const auto mode : {Normal, UnitCommitment, NodalCapacity, GenerationExpansionPlanning}) {
+    CAPTURE(static_cast<int>(mode));
+    CHECK(are_numbers(optimal_power_flow(grid, {.dispatch_mode = mode})));
+  }
+  CHECK(are_numbers(nonlinear_optimal_power_flow(grid, {}, 0)));
+  for (const auto method : {ContingencyMethod::PTDF, ContingencyMethod::PowerFlow}) {
+    ContingencyAnalysisOptions options;
+    options.contingency_method = method;
+    options.use_srap = true;
+    CHECK(are_numbers(run_contingencies(grid, options)));
+  }
+  CurtailmentOptions options;
+  options.verbose = 0;
+  CHECK(are_numbers(timeseries_curtailment(grid, options)));
 }

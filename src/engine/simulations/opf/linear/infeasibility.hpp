@@ -28,7 +28,7 @@ struct Meaning {
   NameOfDevice device = {};
   const char* unit = "";    // of the row, where its breach tells something
   double missing_if = 1.0;  // the sign that a breach has where something is missing
-  double weight = 1.0;      // above 1 where the balance that suffers says more
+  double weight = 1.0;      // the lightest breach is told: above 1 where the balance that suffers says more
 };
 
 /// Each block has a constant of this type, which says what its rows and columns mean. Any other tells its name.
