@@ -169,15 +169,17 @@ class LinearSystem {
     }
   }
 
-  /// Whether the losses of the lines stand where their slopes at the last point lead.
+  /// Whether what the lines draw stands where its slopes at the last point lead.
   bool has_settled(const arma::vec& last) const {
     constexpr double rounding = 1e-12;
     return std::ranges::all_of(devices_.links, [&](const AngleLink& link) {
       const double P = u_[link.variable];
-      const double last_P = last[link.variable];
-      const HvdcDraw before = link.draw(last_P);
-      const double foreseen = before.loss() + (before.slope_f + before.slope_t) * (P - last_P);
-      return std::abs(link.draw(P).loss() - foreseen) <= rounding * std::max(1.0, std::abs(P));
+      const double step = P - last[link.variable];
+      const HvdcDraw before = link.draw(last[link.variable]);
+      const HvdcDraw after = link.draw(P);
+      const double off = std::abs(after.Pf - before.Pf - before.slope_f * step) +
+                         std::abs(after.Pt - before.Pt - before.slope_t * step);
+      return off <= rounding * std::max(1.0, std::abs(P));
     });
   }
 
