@@ -153,7 +153,7 @@ The arrays have a row for each time step of the grid and a column for each devic
 :param ngen: Number of generators.
 :param nbat: Number of batteries.
 :param nsh: Number of shunts.
-:param nload: Number of loads, static generators, external grids and current injections.
+:param nload: Number of loads and of what stands beside them in `load_power`.
 :param nhvdc: Number of HVDC lines.
 :param nvsc: Number of converters.
 :param n_fluid_node: Number of reservoirs.
