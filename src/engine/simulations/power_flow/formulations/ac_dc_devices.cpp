@@ -348,8 +348,9 @@ class DeviceFinder {
   /// A tap that may move starts inside its range, wherever it stands. One that went through all of it for next to
   /// nothing would only harm others.
   arma::sword regulate(std::size_t k, const Equation& wanted, double present, double lowest, double highest) {
-    highest = std::max(lowest, highest);
-    const double start = std::min(std::max(present, lowest), highest);
+    highest = std::max(highest, lowest);
+    const double range = highest - lowest;  // without an end there is no solution either
+    const double start = std::isnan(range) ? range : std::min(std::max(present, lowest), highest);
     const std::size_t tap = add_variable(start);
     found_.controls.push_back({.wanted = wanted,
                                .otherwise = hold(tap, start),
