@@ -428,6 +428,21 @@ TEST_CASE("a converter that alone keeps an area alive holds its voltage, whateve
   CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
 }
 
+TEST_CASE("a regulating tap whose range nobody knows finds no solution") {
+  for (const double highest : {1.1, std::numeric_limits<double>::quiet_NaN()}) {
+    MultiCircuit grid = two_buses();
+    const auto village = add_bus(grid, {.name = "village"});
+    add_load(grid, {.bus = village, .P = 5.0});
+    const auto regulator =
+        add_transformer(grid, {.bus_from = grid.buses[1], .bus_to = village, .x = 0.1, .vset = 1.02});
+    regulator->tap_module_control_mode.fill(TapModuleControl::Vm);
+    regulator->regulation_bus = village;
+    regulator->tap_module_max = highest;
+    Logger logger;
+    CHECK(multi_island_pf_nc(compile(grid, logger), {}).converged == !std::isnan(highest));
+  }
+}
+
 TEST_CASE("in a DC grid without converters the slack bus holds the voltage, and other machines feed their power in") {
   MultiCircuit grid = empty_grid();
   const auto source = add_bus(grid, {.name = "source", .is_slack = true, .is_dc = true});
