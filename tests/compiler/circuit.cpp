@@ -113,6 +113,9 @@ TEST_CASE("a unit has the reactive limits of the power that an event leaves it")
       ContingencyArgs{.device_idtag = "unit", .prop = ContingencyOperationTypes::PowerPercentage, .value = 50.0})});
   CHECK(circuit.generator_data.qmin[0] == -15.0);
   CHECK(circuit.generator_data.qmax[0] == 30.0);
+
+  grid.generators[0]->q_curve = GeneratorQCurve();
+  CHECK_THROWS_WITH(compile(grid, logger), "The reactive power curve has no points.");
 }
 
 TEST_CASE("a device that is off takes all its power along, whatever its kind") {

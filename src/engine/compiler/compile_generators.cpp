@@ -38,8 +38,8 @@ void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const 
 
 GeneratorQCurve compile_q_curve(const Generator& generator) {
   if (!generator.use_reactive_power_curve) return {};
+  generator.q_curve.get_q_limits(0.0);  // refuses a curve without points
   std::vector<GeneratorQCurve::Point> points = generator.q_curve.get_data();
-  if (points.empty()) throw std::invalid_argument("The reactive power curve has no points.");
   for (GeneratorQCurve::Point& point : points) {
     for (double& power : point) power /= unit_of(generator);
   }
