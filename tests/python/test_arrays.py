@@ -1,7 +1,8 @@
 import numpy as np
 import pytest
-import round_trip
 from scipy import sparse
+
+round_trip = pytest.importorskip("round_trip", reason="./dev test builds it")
 
 VALUES = [1.5, -2.0, 3.0]
 

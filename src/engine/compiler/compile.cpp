@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/compiler/events.hpp"
 #include "engine/compiler/start_voltages.hpp"
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -149,15 +150,15 @@ void StepCompiler::redispatch(const arma::vec& P, const Flags& active, double lo
   load_factor_ = load_factor;
 }
 
-NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const {
+NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector<DeviceLoss>& losses) const {
   NumericalCircuit circuit = compilation_->circuit;
   if (load_factor_ != 1.0) circuit.load_data.S *= load_factor_;
-  for (const auto& [position, kind] : devices) {
-    for_each_record([&](const auto& record) {
-      if constexpr (requires { (circuit.*record.data).active; }) {
-        if (record.kind == kind) (circuit.*record.data).active(position) = 0;
-      }
-    });
+  for (const DeviceLoss& loss : losses) {
+    if (loss.is_off) {
+      active_flags(circuit, loss.device.kind)(loss.device.position) = 0;
+    } else {
+      scale_power(circuit, loss.device, loss.remaining);
+    }
   }
   complete(circuit, *compilation_, logger);
   return circuit;

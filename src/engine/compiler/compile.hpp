@@ -28,6 +28,15 @@ NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t
 
 struct Compilation;
 
+/// What is left of a device after an event.
+struct DeviceLoss {
+  DevicePosition device;
+  bool is_off = false;
+  double remaining = 1.0;  // share of its power, where it is not off
+
+  double lost_share() const { return is_off ? 1.0 : 1.0 - remaining; }
+};
+
 /// Compiles one step after the other, for a study that needs many:
 ///
 ///     StepCompiler compiler(grid, options);
@@ -51,9 +60,9 @@ class StepCompiler {
   /// service, and the constant power of the loads is scaled. Who was out of service from the beginning stays out.
   void redispatch(const arma::vec& P, const Flags& active, double load_factor = 1.0);
 
-  /// The step compiled last once more, as if these devices had been out of service from the beginning. Any number of
-  /// threads may ask for it.
-  NumericalCircuit compile_without(Logger& logger, const std::vector<DevicePosition>& devices) const;
+  /// The step compiled last once more, as if these devices had been out of service or scaled from the beginning. Any
+  /// number of threads may ask for it.
+  NumericalCircuit compile_without(Logger& logger, const std::vector<DeviceLoss>& losses) const;
 
  private:
   std::unique_ptr<Compilation> compilation_;

@@ -47,18 +47,8 @@ class EventApplier {
   }
 
  private:
-  Flags& active_flags(DeviceKindCode kind) {
-    Flags* flags = nullptr;
-    for_each_record([&](const auto& record) {
-      if constexpr (requires { (circuit_.*record.data).active; }) {
-        if (record.kind == kind) flags = &(circuit_.*record.data).active;
-      }
-    });
-    return *flags;
-  }
-
   void switch_device(std::size_t k, DeviceKindCode kind, bool on) {
-    std::int32_t& active = active_flags(kind)(k);
+    std::int32_t& active = active_flags(circuit_, kind)(k);
     if ((active != 0) == on) return;
     active = on;
     changes_types_ = changes_types_ || holds_voltage(k, kind);
@@ -107,6 +97,16 @@ class EventApplier {
 };
 
 }  // namespace
+
+Flags& active_flags(NumericalCircuit& circuit, DeviceKindCode kind) {
+  Flags* flags = nullptr;
+  for_each_record([&](const auto& record) {
+    if constexpr (requires { (circuit.*record.data).active; }) {
+      if (record.kind == kind) flags = &(circuit.*record.data).active;
+    }
+  });
+  return *flags;
+}
 
 bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double factor) {
   const auto k = static_cast<arma::uword>(device.position);

@@ -1,6 +1,8 @@
 #include "engine/simulations/time_steps.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "engine/core/parallel.hpp"
@@ -8,6 +10,12 @@
 #include "engine/core/step_logs.hpp"
 
 namespace zelk {
+
+namespace {
+
+constexpr double seconds_per_hour = 3600.0;
+
+}  // namespace
 
 std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
                                           const std::optional<std::vector<std::uint64_t>>& time_indices) {
@@ -17,6 +25,20 @@ std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
   std::ranges::sort(steps);
   steps.erase(std::ranges::unique(steps).begin(), steps.end());
   return steps;
+}
+
+double step_hours(const arma::vec& time_array, std::uint64_t t) {
+  double seconds = std::numeric_limits<double>::infinity();
+  for (const std::uint64_t neighbour : {t - 1, t + 1}) {
+    if (neighbour >= time_array.n_elem || time_array[neighbour] == time_array[t]) continue;
+    seconds = std::min(seconds, std::abs(time_array[neighbour] - time_array[t]));
+  }
+  return std::isfinite(seconds) ? seconds / seconds_per_hour : 1.0;
+}
+
+double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
+  const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
+  return hours > 0.0 ? hours : step_hours(time_array, t);
 }
 
 Logger for_each_step(const std::vector<std::uint64_t>& steps, const std::function<StepCompiler()>& make_compiler,

@@ -12,6 +12,13 @@ namespace zelk {
 std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
                                           const std::optional<std::vector<std::uint64_t>>& time_indices);
 
+/// Hours that a step lasts: as far as its nearest neighbour on the time axis of the grid, or an hour where there is
+/// none. So a gap, be it in the axis or between the steps that a study picks, lengthens no step.
+double step_hours(const arma::vec& time_array, std::uint64_t t);
+
+/// Hours from a step to a later one that a study picks, over which units change their power.
+double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t);
+
 /// What a thread keeps from one step to the next.
 struct StepWorker {
   StepCompiler compiler;

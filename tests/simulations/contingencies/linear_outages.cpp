@@ -41,7 +41,7 @@ struct TownGrid {
 };
 
 Outage loss_of_unit(DeviceKindCode kind, std::int64_t position) {
-  return {.group = {}, .events = {}, .branches = {}, .units = {{.device = {position, kind}, .is_off = true}}};
+  return {.group = {}, .branches = {}, .units = {{.device = {position, kind}, .is_off = true}}};
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ TEST_CASE("a line that follows the angles takes over its share, until it reaches
                      .pset = set_point,
                      .control_mode = HvdcControlType::type_0_free,
                      .angle_droop = 1000.0 * degree});
-    return test.lose({.group = {}, .events = {}, .branches = {0}, .units = {}}, solver);
+    return test.lose({.group = {}, .branches = {0}, .units = {}}, solver);
   };
   for (const SolverType solver : {SolverType::DC, SolverType::NR}) {
     CHECK(lose_line(100.0, 0.0, solver).value()[1] == doctest::Approx(30.0).epsilon(0.01));
@@ -107,7 +107,7 @@ TEST_CASE("lines that follow the angles lose as much as in a power flow of each 
     const LinearStep step(nc, solve(nc), make_outage_network(nc), options);
     for (std::size_t k = 0; k < in_service.size(); ++k) {
       CAPTURE(k);
-      const Outage outage = k < 8 ? Outage{.group = {}, .events = {}, .branches = {k}, .units = {}}
+      const Outage outage = k < 8 ? Outage{.group = {}, .branches = {k}, .units = {}}
                                   : loss_of_unit(DeviceKindCode::Hvdc, static_cast<std::int64_t>(k) - 8);
       OutageFactors factors{NetworkOutage(step.network(), outage.branches)};
       const auto flows = step.flows_after(outage, factors);
@@ -126,7 +126,7 @@ TEST_CASE("a phase shifter that regulates holds its flow, and in the DC power fl
   const auto shifter = add_transformer(test.grid, {.bus_from = test.station, .bus_to = test.town, .x = 0.1});
   shifter->tap_phase_control_mode.fill(TapPhaseControl::Pf);
   shifter->Pset.fill(10.0);
-  const Outage line{.group = {}, .events = {}, .branches = {0}, .units = {}};
+  const Outage line{.group = {}, .branches = {0}, .units = {}};
   CHECK(test.lose(line).value()[2] == doctest::Approx(10.0).epsilon(0.01));
   CHECK(test.lose(line, SolverType::DC).value()[2] == doctest::Approx(30.0));
   shifter->tap_phase_max = 0.03;
@@ -142,7 +142,7 @@ TEST_CASE("a bank that takes active power may be switched when a line fails") {
                               .g_per_step = conductance,
                               .b_per_step = 10.0,
                               .control_mode = ShuntControlMode::Discrete});
-    const auto flows = test.lose({.group = {}, .events = {}, .branches = {0}, .units = {}});
+    const auto flows = test.lose({.group = {}, .branches = {0}, .units = {}});
     CHECK(flows.has_value() == (conductance == 0.0));
   }
 }
@@ -164,9 +164,7 @@ TEST_CASE("converters keep their power unless the outage reaches them") {
   add_converter(near, test.station, Vm_dc, 1.0);
   const auto last = add_converter(far, port, P_ac, -20.0);
 
-  const auto lose_branch = [&](arma::uword k) {
-    return test.lose({.group = {}, .events = {}, .branches = {k}, .units = {}});
-  };
+  const auto lose_branch = [&](arma::uword k) { return test.lose({.group = {}, .branches = {k}, .units = {}}); };
   CHECK(lose_branch(0).value()[1] == doctest::Approx(40.0).epsilon(0.01));
   CHECK(lose_branch(2));        // the village, which has no converter
   CHECK_FALSE(lose_branch(3));  // the port

@@ -18,7 +18,7 @@ bool is_followed(double power, double present) {
 bool fails(const AngleFollowers::Device& device, const Outage& outage) {
   const DevicePosition& element = device.element;
   if (element.kind == DeviceKindCode::Branch) return std::ranges::contains(outage.branches, element.position);
-  return std::ranges::any_of(outage.units, [&](const Outage::Unit& unit) {
+  return std::ranges::any_of(outage.units, [&](const DeviceLoss& unit) {
     return unit.device.kind == element.kind && unit.device.position == element.position;
   });
 }

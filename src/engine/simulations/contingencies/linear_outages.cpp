@@ -233,7 +233,7 @@ Reason LinearStep::why_not_linear(const Outage& outage) const {
     if (sets_voltage && follows_voltage_.at(regulated)) return changes_voltage;
     if (sets_start_voltage_[k]) return changes_voltage;
   }
-  for (const Outage::Unit& unit : outage.units) {
+  for (const DeviceLoss& unit : outage.units) {
     if (const Reason reason = why_not_linear(unit)) return reason;
   }
   return nullptr;
@@ -246,7 +246,7 @@ bool LinearStep::is_at_set_reference(arma::sword bus) const {
   return std::ranges::all_of(references, [&](auto i) { return nc_.bus_data.bus_types[i] == BusMode::Slack; });
 }
 
-Reason LinearStep::why_not_linear(const Outage::Unit& unit) const {
+Reason LinearStep::why_not_linear(const DeviceLoss& unit) const {
   const auto k = static_cast<std::size_t>(unit.device.position);
   const auto at = [&](arma::sword bus, bool holds_voltage) -> Reason {
     if (bus < 0) return nullptr;
@@ -282,7 +282,7 @@ arma::vec LinearStep::lost_power(const Outage& outage, arma::vec& installed) con
   const auto add = [&](arma::sword bus, double power) {
     if (bus >= 0) P[bus] += power;
   };
-  for (const Outage::Unit& unit : outage.units) {
+  for (const DeviceLoss& unit : outage.units) {
     const auto k = static_cast<std::size_t>(unit.device.position);
     const double lost = unit.lost_share();
     const auto lose = [&](const GeneratorData& machines, const arma::vec& output) {

@@ -70,7 +70,7 @@ class LinearStep {
   // Null where the flows follow.
   Reason look_at_grid(SolverType solver) const;
   Reason why_not_linear(const Outage& outage) const;
-  Reason why_not_linear(const Outage::Unit& unit) const;
+  Reason why_not_linear(const DeviceLoss& unit) const;
   bool is_at_set_reference(arma::sword bus) const;
   arma::vec lost_power(const Outage& outage, arma::vec& installed) const;
   std::expected<std::vector<OutagePart>, Reason> find_parts(const NetworkOutage& outage,

@@ -32,7 +32,7 @@ ContingencyIndices::ContingencyIndices(const Outage& outage, const NumericalCirc
     : branch_contingency_indices(outage.branches) {
   std::vector<arma::uword> hvdc, vsc, bus;
   std::vector<double> factor;
-  for (const Outage::Unit& unit : outage.units) {
+  for (const DeviceLoss& unit : outage.units) {
     const auto position = static_cast<arma::uword>(unit.device.position);
     if (unit.is_off && unit.device.kind == DeviceKindCode::Hvdc) hvdc.push_back(position);
     if (unit.is_off && unit.device.kind == DeviceKindCode::Vsc) vsc.push_back(position);

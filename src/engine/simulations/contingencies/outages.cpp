@@ -48,14 +48,12 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   std::vector<Outage> outages;
   for (const auto& group : groups) {
     if (!group || !group->active) continue;
-    Outage outage{.group = group, .events = {}, .branches = {}, .units = {}};
-    if (const auto entry = events.find(group->idtag); entry != events.end()) {
-      outage.events = events_on_windings(grid, entry->second);
-    } else {
-      logger.add_warning("A contingency group without contingencies is no outage", group->name);
-    }
+    Outage outage{.group = group, .branches = {}, .units = {}};
+    const auto entry = events.find(group->idtag);
+    const bool is_empty = entry == events.end();
+    if (is_empty) logger.add_warning("A contingency group without contingencies is no outage", group->name);
     std::vector<arma::uword> branches;
-    for (const auto& event : outage.events) {
+    for (const auto& event : is_empty ? Events() : events_on_windings(grid, entry->second)) {
       const DevicePosition device = circuit.find_device_by_idtag(event->device_idtag);
       const std::optional<double> remaining = remaining_share(event->prop, event->value);
       if (device.kind == DeviceKindCode::NotFound) {
@@ -63,10 +61,10 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       } else if (remaining && !scale_power(circuit, device, 1.0)) {
         tell("A contingency changes nothing: PowerPercentage does not apply to its device", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
-        const auto known = std::ranges::find_if(outage.units, [&](const Outage::Unit& unit) {
+        const auto known = std::ranges::find_if(outage.units, [&](const DeviceLoss& unit) {
           return unit.device.kind == device.kind && unit.device.position == device.position;
         });
-        Outage::Unit& unit = known == outage.units.end() ? outage.units.emplace_back(device) : *known;
+        DeviceLoss& unit = known == outage.units.end() ? outage.units.emplace_back(device) : *known;
         if (remaining) {
           unit.remaining *= *remaining;
         } else {
@@ -94,7 +92,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
 
 arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage) {
   arma::vec power = circuit.bus_data.srap_available_power;
-  for (const Outage::Unit& unit : outage.units) {
+  for (const DeviceLoss& unit : outage.units) {
     const bool is_battery = unit.device.kind == DeviceKindCode::Battery;
     if (!is_battery && unit.device.kind != DeviceKindCode::Generator) continue;
     const GeneratorData& machines = is_battery ? circuit.battery_data : circuit.generator_data;
@@ -115,19 +113,15 @@ arma::vec find_demand(const LoadData& loads) {
   return demand;
 }
 
-NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage) {
-  std::vector<DevicePosition> devices;
-  for (const auto k : outage.branches) devices.push_back({static_cast<std::int64_t>(k), DeviceKindCode::Branch});
-  for (const Outage::Unit& unit : outage.units) {
-    if (unit.is_off) devices.push_back(unit.device);
+NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage,
+                                 const std::vector<DeviceLoss>& shed) {
+  std::vector<DeviceLoss> losses = outage.units;
+  losses.append_range(shed);
+  for (const arma::uword k : outage.branches) {
+    losses.push_back({.device = {static_cast<std::int64_t>(k), DeviceKindCode::Branch}, .is_off = true});
   }
   Logger known;  // from the intact grid
-  NumericalCircuit circuit = compiler.compile_without(known, devices);
-  std::vector<std::shared_ptr<Contingency>> scaled;
-  std::ranges::copy_if(outage.events, std::back_inserter(scaled),
-                       [](const auto& event) { return remaining_share(event->prop, event->value).has_value(); });
-  if (!scaled.empty()) circuit.apply_contingencies(scaled);
-  return circuit;
+  return compiler.compile_without(known, losses);
 }
 
 }  // namespace zelk

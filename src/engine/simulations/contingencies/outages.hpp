@@ -18,19 +18,9 @@ Events events_on_windings(const MultiCircuit& grid, const Events& events);
 
 /// What fails at once: the devices that the events of a contingency group switch off or scale down.
 struct Outage {
-  /// A device that is no branch.
-  struct Unit {
-    DevicePosition device;
-    bool is_off = false;
-    double remaining = 1.0;  // share of its power, where it is not off
-
-    double lost_share() const { return is_off ? 1.0 : 1.0 - remaining; }
-  };
-
   std::shared_ptr<ContingencyGroup> group;
-  Events events;
   arma::uvec branches;
-  std::vector<Unit> units;
+  std::vector<DeviceLoss> units;  // all other devices
 };
 
 /// The outages that the groups in use stand for. `circuit` is the grid at any step. The log names
@@ -45,7 +35,8 @@ arma::vec find_srap_power(const NumericalCircuit& circuit, const Outage& outage)
 /// MW that the loads at each bus ask for at nominal voltage. What feeds in does not count.
 arma::vec find_demand(const LoadData& loads);
 
-/// The step that the compiler has compiled last, as it would be with the devices of an outage switched off.
-NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage);
+/// The step that the compiler has compiled last, as it would be after an outage and what else is shed then.
+NumericalCircuit compile_without(const StepCompiler& compiler, const Outage& outage,
+                                 const std::vector<DeviceLoss>& shed = {});
 
 }  // namespace zelk

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/compiler/events.hpp"
 #include "engine/simulations/contingencies/flow_sensitivities.hpp"
 #include "engine/simulations/contingencies/overloads.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
@@ -27,23 +26,26 @@ arma::vec find_available_power(const NumericalCircuit& circuit, const std::vecto
 }
 
 /// Lowers the machines of each bus alike.
-void shed(NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, const arma::vec& power) {
+void shed(const NumericalCircuit& circuit, const std::vector<GeneratorRole>& roles, const arma::vec& power,
+          std::vector<DeviceLoss>& losses) {
   const arma::vec available = find_available_power(circuit, roles);
   const GeneratorData& machines = circuit.generator_data;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     if (!may_shed(machines, roles, i)) continue;
     const auto bus = machines.bus_idx[i];
-    scale_power(circuit, {static_cast<std::int64_t>(i), DeviceKindCode::Generator},
-                1.0 - std::min(power[bus] / available[bus], 1.0));
+    losses.push_back({.device = {static_cast<std::int64_t>(i), DeviceKindCode::Generator},
+                      .remaining = 1.0 - std::min(power[bus] / available[bus], 1.0)});
   }
 }
 
 }  // namespace
 
-bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchData& branches, NumericalCircuit circuit,
+bool finds_remedial_action(const CurtailmentStudy& study, const StepCompiler& compiler, const Outage& outage,
+                           const PassiveBranchData& branches, NumericalCircuit circuit,
                            NumericPowerFlowResults results) {
   constexpr int most_rounds = 6;  // the first is linear, the others correct it
   double most_power = 1400.0;     // MW
+  std::vector<DeviceLoss> losses;
   const arma::uvec monitored = branches.get_flagged_branch_indices();
   const arma::vec ratings = branches.contingency_rates.elem(monitored);
   const arma::vec protection = branches.protection_rates.elem(monitored);
@@ -63,7 +65,8 @@ bool finds_remedial_action(const CurtailmentStudy& study, const PassiveBranchDat
       for (const auto& [bus, power] : sheds) used[bus] += power;
     }
     most_power -= arma::accu(used);
-    shed(circuit, study.roles, used);
+    shed(circuit, study.roles, used, losses);
+    circuit = compile_without(compiler, outage, losses);
     results = multi_island_pf_nc(circuit, study.power_flow, start_from(circuit, results.V));
   }
   return false;

@@ -125,7 +125,8 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
                            .is_overload = is_overload});
   }
   const bool may_act = outage && study_.options.use_srap;
-  if (may_act && !is_safe(congestions) && finds_remedial_action(study_, branches_, nc, results)) {
+  if (may_act && !is_safe(congestions) &&
+      finds_remedial_action(study_, compiler_, study_.outages[*outage], branches_, nc, results)) {
     for (Congestion& congestion : congestions) congestion.is_overload = false;
   }
   if (!congestions.empty()) find_slopes(nc, results, congestions);
@@ -164,7 +165,7 @@ void Screening::set_slopes(const arma::vec& of_buses, const NumericalCircuit& nc
     if (study_.roles[i].may_move() && bus[i] >= 0) slopes[i] = of_buses[bus[i]];
   }
   if (congestion.outage) {
-    for (const Outage::Unit& unit : study_.outages[*congestion.outage].units) {
+    for (const DeviceLoss& unit : study_.outages[*congestion.outage].units) {
       if (unit.device.kind == DeviceKindCode::Generator) slopes[unit.device.position] *= 1.0 - unit.lost_share();
     }
   }

@@ -11,6 +11,7 @@
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/opf/linear/solve_groups.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 

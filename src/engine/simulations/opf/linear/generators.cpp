@@ -30,6 +30,7 @@
 #include "engine/core/unlimited.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 #include "engine/simulations/opf/linear/linear_opf.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 

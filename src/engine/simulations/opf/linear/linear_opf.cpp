@@ -16,6 +16,7 @@
 #include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/linear/branch_losses.hpp"
 #include "engine/simulations/opf/linear/infeasibility.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 
@@ -271,20 +272,6 @@ void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
 
 LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
     : grid(grid), options(options), associations(grid), contingencies(grid, options) {}
-
-double step_hours(const arma::vec& time_array, std::uint64_t t) {
-  double seconds = std::numeric_limits<double>::infinity();
-  for (const std::uint64_t neighbour : {t - 1, t + 1}) {
-    if (neighbour >= time_array.n_elem || time_array[neighbour] == time_array[t]) continue;
-    seconds = std::min(seconds, std::abs(time_array[neighbour] - time_array[t]));
-  }
-  return std::isfinite(seconds) ? seconds / seconds_per_hour : 1.0;
-}
-
-double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t) {
-  const double hours = std::abs(time_array[t] - time_array[last]) / seconds_per_hour;
-  return hours > 0.0 ? hours : step_hours(time_array, t);
-}
 
 void solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>* stored,
                            StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results) {

@@ -34,13 +34,6 @@ struct OpfPart {
   std::span<const std::uint64_t> steps() const { return group.subspan(begin, end - begin); }
 };
 
-/// How long a step lasts: as far as its nearest neighbour on the time axis of the grid, or an hour where there is none.
-/// So a gap, be it in the axis or between the steps that a study picks, lengthens no step.
-double step_hours(const arma::vec& time_array, std::uint64_t t);
-
-/// The time between two steps of a group, over which units change their power.
-double hours_between(const arma::vec& time_array, std::uint64_t last, std::uint64_t t);
-
 /// Solves the steps of a part as one model and writes their results. Where the model has no solution, the log says why
 /// as far as one can tell.
 ///

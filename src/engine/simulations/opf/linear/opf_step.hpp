@@ -59,8 +59,6 @@ class LastStep {
   std::set<CanFollow>& rules_;
 };
 
-inline constexpr double seconds_per_hour = 3600.0;
-
 /// What each MWh costs that a unit does not draw although it is told to: as much as that of a load by default.
 inline constexpr double withdrawal_shedding_cost = 1200.0;
 
