@@ -113,13 +113,13 @@ class Curtailment {
     return true;
   }
 
-  /// Adds the flows that another dispatch has congested. What an outage without a solution asks for there tells nothing
-  /// about the best one. Flows that are safe here may rise to their ratings, though relief aims lower.
+  /// Adds what another dispatch has congested. Flows that are safe here may rise to their ratings, though relief aims
+  /// lower. Where an outage has a solution here and none there, the boundary is looked for halfway between.
   void learn(Congestions others) {
-    std::erase_if(others, [](const Congestion& congestion) { return !congestion.branch; });
     for (Congestion& congestion : others) {
       congestion.is_overload = false;
       const double size = congestion.size_at(best_->p);
+      if (!congestion.branch) congestion.limit = 0.5 * congestion.size;
       if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
     }
     Congestions all;

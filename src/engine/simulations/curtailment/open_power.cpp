@@ -8,7 +8,8 @@
 //
 //     |f - dP| = |f| - f·dP / |f|
 //
-// open, and the grid has a solution again about where that is 0.
+// open, and the grid has a solution again about where that is 0. Just beyond the boundary no power flow finds it, so
+// that somewhat more counts as open.
 
 #include "engine/simulations/curtailment/open_power.hpp"
 
@@ -18,7 +19,9 @@
 namespace zelk {
 
 OpenPower find_open_power(const NumericalCircuit& given, PowerFlowOptions options, const arma::cx_vec& V) {
-  options.solver_type = SolverType::PowellDogLeg;  // lowers |f|² with each step
+  constexpr double reserve = 1e-3;       // share of the powers at all buses
+  options.solver_type = SolverType::LM;  // reaches the boundary, where J is singular, in 30 to 90 steps
+  options.max_iter = 100;
   options.retry_with_other_methods = false;
   const NumericPowerFlowResults nearest = multi_island_pf_nc(given, options, V);
   const NumericalCircuit nc = nearest.circuit_after_controls(given);
@@ -32,7 +35,7 @@ OpenPower find_open_power(const NumericalCircuit& given, PowerFlowOptions option
     if (type != BusMode::PQ) f[bus].imag(0.0);  // machines deliver what it takes
   }
   const double size = arma::norm(f);
-  return {size, -arma::real(f) / std::max(size, 1e-9)};
+  return {size + reserve * nc.Sbase * arma::norm(S), -arma::real(f) / std::max(size, 1e-9)};
 }
 
 }  // namespace zelk
