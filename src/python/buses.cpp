@@ -94,7 +94,7 @@ void bind_bus() {
           "a device holds another.")
       .def_readwrite("is_dc", &Bus::is_dc, "Whether the bus carries direct current.")
       .def_readwrite("is_internal", &Bus::is_internal,
-                     "Whether the bus is a part of a device, as the star bus of a transformer is (only stored).")
+                     "Whether the bus is a part of a device, as the star bus of a TransformerNW is (only stored).")
       .def("get_voltage_guess", &Bus::get_voltage_guess, py::arg("use_stored_guess") = false, py::arg("t_idx") = 0,
            "Get the voltage that a power flow starts from.\n\n:param use_stored_guess: Whether to take `Vm0` and `Va0` "
            "in place of 1.\n:param t_idx: Time step.\n:return: Complex voltage (pu).")

@@ -57,7 +57,8 @@ class StepCompiler {
   void compile(Logger& logger, std::size_t t_idx, NumericalCircuit& circuit);
 
   /// Until the next step is compiled, the generators deliver these powers (MW), those that are not active are out of
-  /// service, and the constant power of the loads is scaled. Who was out of service from the beginning stays out.
+  /// service, and the constant power of all that `load_data` holds is scaled. Who was out of service from the beginning
+  /// stays out.
   void redispatch(const arma::vec& P, const Flags& active, double load_factor = 1.0);
 
   /// The step compiled last once more, as if these devices had been out of service or scaled from the beginning. Any

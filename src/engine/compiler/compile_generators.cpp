@@ -8,7 +8,7 @@ namespace zelk {
 namespace {
 
 /// The active power in MW, and all that depends on it.
-void set_power(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator, double P) {
+void compile_power(Compilation& c, GeneratorData& data, std::size_t i, const Generator& generator, double P) {
   data.qmin[i] = c.at(generator.qmin_set) / unit_of(generator);
   data.qmax[i] = c.at(generator.qmax_set) / unit_of(generator);
   data.set_power(i, P);
@@ -20,7 +20,7 @@ void compile_dispatch(Compilation& c, GeneratorData& data, std::size_t i, const 
   const double unit = unit_of(generator);
   data.control_mode[i] = generator.control_mode;
   data.controllable[i] = generator.is_controlled();
-  set_power(c, data, i, generator, c.at(generator.P) / unit);
+  compile_power(c, data, i, generator, c.at(generator.P) / unit);
   data.q[i] = generator.control_mode == GeneratorControlMode::QVDroop ? 0.0 : c.at(generator.Q) / unit;
   data.v[i] = c.at(generator.Vset);
   data.pmax[i] = c.at(generator.Pmax) / unit;
@@ -110,7 +110,7 @@ void redispatch_generators(Compilation& c, const arma::vec& P, const Flags& acti
   for (std::size_t i = 0; i < data.nelm; ++i) {
     if (P[i] == data.p[i] && active[i] == data.active[i]) continue;
     data.active[i] = active[i];
-    set_power(c, data, i, *c.grid.generators[i], P[i]);
+    compile_power(c, data, i, *c.grid.generators[i], P[i]);
     c.forget(c.grid.generators, i);
   }
 }

@@ -79,9 +79,7 @@ class ReliefStep {
   }
 
   // MW by which a unit may still move.
-  double way_down(std::size_t i) const {
-    return roles_[i].tier == Tier::Never ? 0.0 : std::min(fleet_.least[i] - p_[i], 0.0);
-  }
+  double way_down(std::size_t i) const { return std::min(std::max(fleet_.lowest[i], fleet_.least[i]) - p_[i], 0.0); }
   double way_up(std::size_t i) const { return std::max(fleet_.highest[i] - p_[i], 0.0); }
 
   /// What units take off the overload when each goes all its way.

@@ -21,7 +21,7 @@ namespace {
 
 const Meanings of_batteries{
     {"binary_bat_", "the commitment of a battery", name_in(&Assets::batteries)},
-    {"batt_energy_", "the energy of a battery", name_in(&Assets::batteries), "", 1.0, 100.0},
+    {"batt_energy_", "the energy of a battery", name_in(&Assets::batteries), RowUnit::Other, 1.0, 100.0},
     {"batt_", "the limits of a battery", name_in(&Assets::batteries)},
     {"charging_", "the limits of a battery", name_in(&Assets::batteries)},
     {"discharging_", "the limits of a battery", name_in(&Assets::batteries)},

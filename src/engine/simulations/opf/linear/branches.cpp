@@ -31,7 +31,7 @@ std::string name_of_branch(const MultiCircuit& grid, std::size_t i) {
 }
 
 const Meanings of_network{
-    {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), "MW"},
+    {"kirchhoff_", "the power balance of a bus", name_in(&Assets::buses), RowUnit::Power},
     {"island_bus_", "the angle of an isolated bus", name_in(&Assets::buses)},
     {"tap_ang_", "the angles of a phase shifter", name_of_branch},
 };

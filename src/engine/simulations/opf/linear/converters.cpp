@@ -17,7 +17,8 @@ namespace zelk {
 
 namespace {
 
-const Meanings of_links{{"hvdc_", "the limits of an HVDC line", name_in(&Assets::hvdc_lines), "", 1.0, 100.0}};
+const Meanings of_links{
+    {"hvdc_", "the limits of an HVDC line", name_in(&Assets::hvdc_lines), RowUnit::Other, 1.0, 100.0}};
 
 LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
   const HvdcData& links = step.nc.hvdc_data;

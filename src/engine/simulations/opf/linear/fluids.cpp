@@ -23,7 +23,7 @@ namespace zelk {
 namespace {
 
 const Meanings of_water{
-    {"nodal_balance_", "the water of a reservoir", name_in(&Assets::fluid_nodes), "m³", -1.0},
+    {"nodal_balance_", "the water of a reservoir", name_in(&Assets::fluid_nodes), RowUnit::Water, -1.0},
     {"turbine_river_", "the water of the turbines at a reservoir", name_in(&Assets::fluid_nodes)},
     {"pump_river_", "the water of the pumps at a reservoir", name_in(&Assets::fluid_nodes)},
     {"level_", "the levels of a reservoir", name_in(&Assets::fluid_nodes)},

@@ -66,20 +66,30 @@ class Explanation {
     const bool has_step = position.size() > 1 && position[0] < time_indices_.size();
     const std::string name_of_device =
         meaning.device && !position.empty() ? meaning.device(grid_, position[has_step]) : "";
-    std::string amount;
-    if (*meaning.unit != '\0') {
-      const double unit = meaning.unit == std::string_view("MW") ? grid_.Sbase : volume_unit;
-      const double missing = breach * meaning.missing_if * unit;
-      amount = zelk::format("{:.6g} {} too {}", std::abs(missing), meaning.unit, missing > 0.0 ? "little" : "much");
-    }
     log_.add_error(zelk::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
-                   name_of_device + (has_step ? zelk::format("@t={}", time_indices_[position[0]]) : ""), amount);
+                   name_of_device + (has_step ? zelk::format("@t={}", time_indices_[position[0]]) : ""),
+                   amount_of(breach * meaning.missing_if, meaning.unit));
     ++told_;
   }
 
   bool has_told() const { return told_ > 0; }
 
  private:
+  std::string amount_of(double missing, RowUnit unit) const {
+    const auto count_in = [&](const char* name, double size) {
+      return zelk::format("{:.6g} {} too {}", std::abs(missing) * size, name, missing > 0.0 ? "little" : "much");
+    };
+    switch (unit) {
+      case RowUnit::Power:
+        return count_in("MW", grid_.Sbase);
+      case RowUnit::Water:
+        return count_in("m³", volume_unit);
+      case RowUnit::Other:
+        return "";
+    }
+    return "";
+  }
+
   /// The numbers that stand by themselves in a name: its step and its device, or the device alone where a row joins all
   /// steps.
   static std::vector<std::size_t> read_position(std::string_view name) {

@@ -21,12 +21,15 @@ NameOfDevice name_in(List Assets::* list) {
   };
 }
 
+/// What a row counts in.
+enum class RowUnit { Other, Power, Water };
+
 /// What the columns and rows whose names begin like this stand for.
 struct Meaning {
   std::string_view prefix;  // the longest that fits counts
   const char* text;
   NameOfDevice device = {};
-  const char* unit = "";    // of the row, where its breach tells something
+  RowUnit unit = RowUnit::Other;
   double missing_if = 1.0;  // the sign that a breach has where something is missing
   double weight = 1.0;      // the lightest breach is told: above 1 where the balance that suffers says more
 };

@@ -23,7 +23,7 @@ namespace zelk {
 namespace {
 
 const Meanings of_buses{
-    {"copper_plate_", "the power balance of the grid", {}, "MW"},
+    {"copper_plate_", "the power balance of the grid", {}, RowUnit::Power},
     {"Va_", "the angles of a bus", name_in(&Assets::buses)},
     {"Vm_", "the voltages of a bus", name_in(&Assets::buses)},
 };

@@ -17,7 +17,7 @@ namespace {
 
 const Meanings of_reserves{
     {"gen_reserve_", "the reserve of a generator", name_in(&Assets::generators)},
-    {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), "MW"},
+    {"area_spinning_reserve_", "the spinning reserve of an area", name_in(&Assets::areas), RowUnit::Power},
 };
 
 }  // namespace
