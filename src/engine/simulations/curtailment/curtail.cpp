@@ -119,7 +119,7 @@ class Curtailment {
     for (Congestion& congestion : others) {
       congestion.is_overload = false;
       const double size = congestion.size_at(best_->p);
-      if (!congestion.branch) congestion.limit = 0.5 * congestion.size;
+      if (!congestion.branch) congestion.limit = 0.5 * (std::max(size, 0.0) + congestion.size);
       if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
     }
     Congestions all;
