@@ -204,3 +204,24 @@ TEST_CASE("Where remedial actions are relied on, they bring an outage back below
   }
   CHECK(relied_on > 50);
 }
+
+TEST_CASE("Where an outage has no solution, what the other line cannot carry is curtailed") {
+  constexpr double most = 250.0;  // MW = Sbase V²/(2x), without reactive power at the far end
+  CurtailmentOptions options;
+  options.verbose = 0;
+  for (const double P : {260.0, 400.0}) {
+    MultiCircuit grid = empty_grid();
+    const auto site = add(grid.substations, std::size_t{1}, std::string("site"));
+    site->country = add(grid.countries, std::string("España"));
+    const auto town = add_bus(grid, {.name = "town", .is_slack = true, .substation = site});
+    const auto hill = add_bus(grid, {.name = "hill", .substation = site});
+    for (int k = 0; k < 2; ++k) add_line(grid, {.bus_from = town, .bus_to = hill, .x = 0.2, .rate = 2000.0});
+    const auto group = add(grid.contingency_groups, std::string("one line trips"));
+    add(grid.contingencies, ContingencyArgs{.device_idtag = grid.lines[0]->idtag, .group = group});
+    add_generator(grid, {.bus = hill, .P = P, .is_controlled = false, .tpe = "Wind"});
+    const CurtailmentResults results = single_snapshot_curtailment(grid, {}, options);
+    CHECK(results.solved);
+    CHECK(results.redispatched_p[0] <= most);
+    CHECK(results.redispatched_p[0] > most - 1.0);
+  }
+}

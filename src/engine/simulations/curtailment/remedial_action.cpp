@@ -31,8 +31,8 @@ void shed(const NumericalCircuit& circuit, const std::vector<GeneratorRole>& rol
   const arma::vec available = find_available_power(circuit, roles);
   const GeneratorData& machines = circuit.generator_data;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
-    if (!may_shed(machines, roles, i)) continue;
     const auto bus = machines.bus_idx[i];
+    if (!may_shed(machines, roles, i) || power[bus] == 0.0) continue;
     losses.push_back({.device = {static_cast<std::int64_t>(i), DeviceKindCode::Generator},
                       .remaining = 1.0 - std::min(power[bus] / available[bus], 1.0)});
   }
