@@ -47,7 +47,7 @@ class Check {
     if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
     if constexpr (std::same_as<Device, Line> || std::same_as<Device, Transformer2W>) {
-      if (!has_impedance(device.R, device.X)) without_impedance_.push_back(&device);
+      if (joins_buses(device)) without_impedance_.push_back(&device);
     }
     if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
     check_units(device);
@@ -74,9 +74,7 @@ class Check {
     const auto is_missing = [&](const auto& winding) {
       return winding && winding->bus_from && winding_position_[winding] < 0;
     };
-    const auto is_bare = [](const auto& winding) {
-      return winding && winding->bus_from && !has_impedance(winding->R, winding->X);
-    };
+    const auto is_bare = [](const auto& winding) { return winding && winding->bus_from && joins_buses(*winding); };
     if (std::ranges::any_of(transformer.windings(), is_missing)) {
       warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
     } else if (std::ranges::count_if(transformer.windings(), is_bare) > 1) {
@@ -153,8 +151,7 @@ class Check {
       if (std::isnan(device.Snom)) warn(device, "A unit of unknown rating takes the whole of a distributed slack");
     }
     if constexpr (std::same_as<Device, Transformer2W>) {
-      constexpr double of_a_wire = 1e-5;  // what a new transformer has
-      if (device.short_circuit_voltage > 0.0 && std::hypot(device.R, device.X) <= of_a_wire) {
+      if (device.short_circuit_voltage > 0.0 && std::hypot(device.R, device.X) <= reactance_of_a_wire) {
         warn(device,
              "A transformer has a nameplate and no impedance: the help of Transformer2W tells which belongs to it",
              zelk::format("{:g}", device.X));

@@ -4,7 +4,17 @@
 
 namespace zelk {
 
-/// Whether a branch has any: where there is none, devices hold 0 or 1e-20. What isn't known (NaN) is no short circuit.
-inline bool has_impedance(double R, double X) { return !(std::abs(R) <= 1e-15 && std::abs(X) <= 1e-15); }
+inline constexpr double reactance_of_a_wire = 1e-5;  // pu, as a new transformer has
+
+/// Whether an impedance or admittance is none: devices hold 0 or 1e-20 then. What isn't known (NaN) is one.
+inline bool is_none(double real, double imaginary) { return std::abs(real) <= 1e-15 && std::abs(imaginary) <= 1e-15; }
+
+/// Whether a branch makes one bus of two, as a closed switch does: it has no impedance, and nothing lies beside it.
+template <typename Branch>
+bool joins_buses(const Branch& branch) {
+  double G = 0.0;
+  if constexpr (requires { branch.G; }) G = branch.G;
+  return is_none(branch.R, branch.X) && is_none(G, branch.B);
+}
 
 }  // namespace zelk

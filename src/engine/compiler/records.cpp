@@ -104,7 +104,12 @@ arma::uvec BranchParentData::get_flagged_branch_indices() const { return arma::f
 void PassiveBranchData::add_phases() { fill_phase_columns(*this); }
 
 void PassiveBranchData::check_reducible(std::size_t k) {
-  if (!has_impedance(R(k), X(k))) reducible.at(k) = true;
+  if (!is_none(R(k), X(k))) return;
+  if (is_none(G(k), B(k))) {
+    reducible.at(k) = true;
+  } else {
+    X(k) = reactance_of_a_wire;
+  }
 }
 
 // Injections

@@ -6,6 +6,7 @@
 #include "engine/devices/dc_line.hpp"
 #include "engine/devices/groups.hpp"
 #include "engine/devices/switch.hpp"
+#include "engine/devices/transformer_multi.hpp"
 #include "engine/devices/vsc.hpp"
 #include "tests/grids.hpp"
 
@@ -517,4 +518,20 @@ TEST_CASE("an HVDC line carries its set point between islands") {
   CHECK(results.Sf[0].real() == doctest::Approx(40.0).epsilon(1e-5));
   CHECK(results.gen_p[0] == doctest::Approx(40.0).epsilon(1e-5));
   CHECK(results.gen_p[1] == doctest::Approx(results.St_hvdc[0].real()).epsilon(1e-5));
+}
+
+TEST_CASE("a transformer loses power in its iron, also behind a winding without reactance") {
+  for (const double x23 : {0.2, 0.25}) {  // 0.2: nothing is left for the first winding of the star
+    MultiCircuit grid = two_buses();
+    add_generator(grid, {.bus = grid.buses[0]});
+    const auto transformer = std::make_shared<Transformer3W>(Transformer3WArgs{
+        .bus1 = grid.buses[0], .bus2 = grid.buses[1], .bus3 = add_bus(grid, {}), .x12 = 0.1, .x23 = x23, .x31 = 0.1});
+    grid.add_transformer_3w(transformer);
+    grid.add_bus(transformer->bus0());
+    for (const auto& winding : transformer->windings()) grid.add_winding(winding);
+    transformer->windings()[0]->G = 0.01;
+    const auto results = run(grid);
+    REQUIRE(results.converged);
+    CHECK(results.gen_p[0] == doctest::Approx(1.0).epsilon(1e-4));
+  }
 }
