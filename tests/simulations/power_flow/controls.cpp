@@ -602,3 +602,15 @@ TEST_CASE("a load that a control has switched off is one for nobody") {
   CHECK(results.circuit_after_controls(nc).get_power_injections()[1] == 0.0);
   CHECK(find_supply(nc, results)[0] == Supply::None);
 }
+
+TEST_CASE("beside a unit that regulates the end of an HVDC line between islands, another one holds its set point") {
+  MultiCircuit grid = chain(3);
+  add_bus(grid, {.name = "island", .is_slack = true});
+  add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[2], .bus_to = grid.buses[3], .pset = 5.0});
+  add_generator(grid, {.bus = grid.buses[1], .vset = 1.03})->control_bus.fill(grid.buses[2]);
+  add_generator(grid, {.bus = grid.buses[1], .vset = 1.02});
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
+  CHECK(std::abs(results.V[2]) == doctest::Approx(1.03));
+}

@@ -96,7 +96,6 @@ arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_m
     if (buses.types[bus] == BusMode::Slack || island.bus_data.is_dc[bus]) given[bus] = buses.types[bus];
   }
   BusControl control = find_bus_control(island, given);
-  const arma::vec set_points = control.set_points;
   Bits is_blocked(given.size());
   for (auto blocked = find_blocked(control, Ybus); !blocked.empty(); blocked = find_blocked(control, Ybus)) {
     for (const std::size_t bus : blocked) {
@@ -106,7 +105,7 @@ arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_m
     }
     control = find_bus_control(island, given, nullptr, [&](std::size_t own, std::size_t) { return !is_blocked[own]; });
   }
-  take_new_set_points(set_points, control.set_points, V0);
+  take_new_set_points(island.bus_data.set_points, control.set_points, V0);
   buses = SimulationIndices(std::move(control.types));
   return std::move(control.regulated_bus);
 }
