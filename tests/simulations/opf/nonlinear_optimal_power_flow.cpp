@@ -284,3 +284,21 @@ TEST_CASE("a step is picked from the time axis of the grid") {
   CHECK(results.time_array[0] == grid.time_array[2]);
   CHECK_THROWS_AS(nonlinear_optimal_power_flow(grid, exact, 3), std::out_of_range);
 }
+
+TEST_CASE("a transformer that hardly has an impedance turns one voltage into another") {
+  MultiCircuit grid = empty_grid();
+  for (int i = 0; i < 4; ++i) add_bus(grid, {.is_slack = i == 0});
+  for (int i = 0; i < 3; ++i) {
+    const bool is_small = i % 2 == 0;
+    add_transformer(grid, {.bus_from = grid.buses[i],
+                           .bus_to = grid.buses[i + 1],
+                           .x = is_small ? 1e-5 : 0.05,
+                           .tap_module = is_small ? 1.05 : 1.0});
+    add_load(grid, {.bus = grid.buses[i + 1], .P = 3.0, .Q = 1.0});
+  }
+  add_generator(grid, {.bus = grid.buses[0]});
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(results.generator_power(0, 0) == doctest::Approx(9.0).epsilon(1e-3));
+  CHECK(std::abs(results.voltage(1, 0)) == doctest::Approx(std::abs(results.voltage(0, 0)) / 1.05).epsilon(1e-4));
+}

@@ -1,11 +1,11 @@
 // The middles m of the voltage limits differ from bus to bus. Between the ends of a coupler they would drive thousands
-// of megawatts, which no solver finds its way back from. So each bus is drawn to its own middle with the weight 1, and
-// with the admittance of each branch to what the other end j gives it without load, which is `ratio` times as much:
+// of megawatts, which no solver finds its way back from; so would equal ones between the ends of a transformer that
+// hardly has an impedance, but a tap. So each bus is drawn to its own middle with the weight 1, and with the admittance
+// of each branch to what the other end j gives it without load, which is `ratio` times as much:
 //
 //     ln Vm - ln m + sum(|ys| (ln Vm - ln Vm_j - ln ratio)) = 0
 //
-// What is left to drive power at a bus is ln Vm - ln m, however strong its branches are. Where all middles are alike,
-// nothing is worth that.
+// What is left to drive power at a bus is ln Vm - ln m, however strong its branches are.
 
 #include "engine/simulations/opf/nonlinear/even_voltages.hpp"
 
@@ -19,10 +19,8 @@ namespace zelk {
 
 void even_out_voltages(OpfModel& model) {
   constexpr double held = 1e9;  // the weight of a given voltage
-  constexpr double alike = 1e-9;
   const BusData& buses = model.island->bus_data;
   arma::vec& Vm = model.start.Vm;
-  if (Vm.max() - Vm.min() < alike) return;
   arma::vec drawn = arma::log(Vm);
   SparseAssembly weights;
   weights.restart(Vm.n_elem, Vm.n_elem);
