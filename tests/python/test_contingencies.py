@@ -450,6 +450,19 @@ def test_the_log_names_contingencies_that_change_nothing(method):
 
 
 @METHODS
+def test_a_load_without_power_at_the_first_step_loses_its_share_at_the_next(method):
+    """It draws a constant current beside it, at all hours."""
+    grid = radial((0, 20), 10, nt=2)
+    grid.loads[0].Ir.fill(5)
+    fail(grid, grid.loads[0])
+    grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage
+    grid.contingencies[-1].value = 50.0
+    results = pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(contingency_method=method))
+    np.testing.assert_allclose(results.max_flows.real, [[15, 10], [25, 10]])
+    assert not warnings_about("changes nothing", results)
+
+
+@METHODS
 @pytest.mark.parametrize("solver", [pz.SolverType.DC, pz.SolverType.NR])
 def test_the_log_names_outages_that_cut_off_loads(method, solver):
     """With the step at which they are most. A load that trips by itself is not cut off, nor one that was dark before."""

@@ -124,10 +124,9 @@ bool scale_power(NumericalCircuit& circuit, const DevicePosition& device, double
       return true;
     case DeviceKindCode::Load: {
       LoadData& loads = circuit.load_data;
-      const bool is_power = loads.S(k) != 0.0 || (loads.I(k) == 0.0 && loads.Y(k) == 0.0);
       loads.S(k) *= factor;
       scale_phases(loads.S_star_3ph, loads.S_floating_3ph, loads.S_delta_3ph);
-      return is_power;
+      return true;
     }
     case DeviceKindCode::Shunt:
       shunts.Y(k) *= factor;

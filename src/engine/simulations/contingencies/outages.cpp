@@ -39,6 +39,23 @@ Events events_on_windings(const MultiCircuit& grid, const Events& events) {
   return all;
 }
 
+namespace {
+
+/// Whether a device has a constant power at any step. What stands in the list of the loads may draw a current alone.
+bool has_power(const MultiCircuit& grid, NumericalCircuit& circuit, const DevicePosition& device) {
+  if (device.kind != DeviceKindCode::Load) return scale_power(circuit, device, 1.0);
+  const auto is_zero = [](const Profile<double>& power) { return power.is_constant() && power.default_value() == 0.0; };
+  bool has = false;
+  for_each_device(grid.load_like_lists(), [&](const auto& load, std::size_t k) {
+    if constexpr (requires { load.P; }) {
+      if (std::cmp_equal(k, device.position)) has = !is_zero(load.P) || !is_zero(load.Q);
+    }
+  });
+  return has;
+}
+
+}  // namespace
+
 std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<ContingencyGroup>& groups,
                                  NumericalCircuit circuit, Logger& logger) {
   const auto events = events_by_group(grid);
@@ -58,7 +75,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       const std::optional<double> remaining = remaining_share(event->prop, event->value);
       if (device.kind == DeviceKindCode::NotFound) {
         tell("The grid does not have a device that a contingency names", *event);
-      } else if (remaining && !scale_power(circuit, device, 1.0)) {
+      } else if (remaining && !has_power(grid, circuit, device)) {
         tell("A contingency changes nothing: PowerPercentage does not apply to its device", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
         const auto known = std::ranges::find_if(outage.units, [&](const DeviceLoss& unit) {
