@@ -82,8 +82,8 @@ struct PassiveBranchData : BranchParentData {
   /// Gives every element its three-phase entries, all zero. A circuit for balanced studies does without them.
   void add_phases();
 
-  /// A branch without any impedance is reducible, unless something lies beside it that has to count.
-  void check_reducible(std::size_t k);
+  /// A branch without any impedance is reducible, unless its flow or something that lies beside it has to count.
+  void check_reducible(std::size_t k, bool has_to_count);
   /// Between two ends that have become one bus, no equation knows what flows through it.
   bool is_closed_switch(std::size_t k) const { return F[k] == T[k] && reducible[k]; }
 

@@ -2,6 +2,7 @@
 #include <unordered_set>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/compiler/impedance.hpp"
 #include "engine/compiler/transformer_phases.hpp"
 #include "engine/core/format.hpp"
 
@@ -156,16 +157,29 @@ std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit
   return windings;
 }
 
+/// The stars at which two windings without impedance meet, and more of them. Such a transformer makes one bus of those
+/// that it joins.
+std::unordered_set<const Bus*> short_circuited_stars(const MultiCircuit& grid) {
+  std::unordered_set<const Bus*> met, stars;
+  for (const auto& winding : grid.windings) {
+    if (!winding->bus_from || !joins_buses(*winding)) continue;
+    if (!met.insert(winding->bus_to.get()).second) stars.insert(winding->bus_to.get());
+  }
+  return stars;
+}
+
 }  // namespace
 
 void compile_branches(Compilation& c) {
   PassiveBranchData& data = c.circuit.passive_branch_data;
   const auto switched_off = windings_switched_off(c.grid);
+  const auto short_circuited = short_circuited_stars(c.grid);
   c.for_each(c.grid.branch_lists(), [&]<typename Branch>(const Branch& branch, std::size_t k) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
-    data.check_reducible(k);
+    const bool has_taps = std::derived_from<Branch, Transformer2W> && !short_circuited.contains(branch.bus_to.get());
+    data.check_reducible(k, has_taps);
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();

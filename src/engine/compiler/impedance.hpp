@@ -6,8 +6,10 @@ namespace zelk {
 
 inline constexpr double reactance_of_a_wire = 1e-5;  // pu, as a new transformer has
 
-/// Whether an impedance or admittance is none: devices hold 0 or 1e-20 then. What isn't known (NaN) is one.
-inline bool is_none(double real, double imaginary) { return std::abs(real) <= 1e-15 && std::abs(imaginary) <= 1e-15; }
+/// Whether an impedance or admittance (pu) is none: devices hold 0 or 1e-20 then, or what rounding leaves between the
+/// reactances of a transformer. Behind less than 1e-9 the voltages' own rounding would drive a current. What isn't
+/// known (NaN) is one.
+inline bool is_none(double real, double imaginary) { return std::abs(real) <= 1e-9 && std::abs(imaginary) <= 1e-9; }
 
 /// Whether a branch makes one bus of two, as a closed switch does: it has no impedance, and nothing lies beside it.
 template <typename Branch>

@@ -103,12 +103,12 @@ arma::uvec BranchParentData::get_flagged_branch_indices() const { return arma::f
 
 void PassiveBranchData::add_phases() { fill_phase_columns(*this); }
 
-void PassiveBranchData::check_reducible(std::size_t k) {
+void PassiveBranchData::check_reducible(std::size_t k, bool has_to_count) {
   if (!is_none(R(k), X(k))) return;
-  if (is_none(G(k), B(k))) {
-    reducible.at(k) = true;
-  } else {
+  if (has_to_count || !is_none(G(k), B(k))) {
     X(k) = reactance_of_a_wire;
+  } else {
+    reducible.at(k) = true;
   }
 }
 

@@ -535,3 +535,29 @@ TEST_CASE("a transformer loses power in its iron, also behind a winding without 
     CHECK(results.gen_p[0] == doctest::Approx(1.0).epsilon(1e-4));
   }
 }
+
+TEST_CASE("a winding for which the others leave no reactance has its tap and its flow all the same") {
+  struct Reactances {
+    double x12, x23, x31;  // between two windings
+  };
+  // Of a large transformer and of one of 1 MVA, where 8.8 + 12.4 - 21.2 isn't quite 0.
+  for (const auto& [x12, x23, x31] : {Reactances{0.1, 0.2, 0.1}, Reactances{8.8, 21.2, 12.4}}) {
+    CAPTURE(x12);
+    MultiCircuit grid = feeder();
+    const auto transformer = std::make_shared<Transformer3W>(Transformer3WArgs{.bus1 = grid.buses[1],
+                                                                               .bus2 = add_bus(grid, {}),
+                                                                               .bus3 = add_bus(grid, {}),
+                                                                               .V1 = 11.0,
+                                                                               .x12 = x12,
+                                                                               .x23 = x23,
+                                                                               .x31 = x31});
+    grid.add_transformer_3w(transformer);
+    grid.add_bus(transformer->bus0());
+    for (const auto& winding : transformer->windings()) grid.add_winding(winding);
+    add_load(grid, {.bus = transformer->bus2(), .P = 0.1});
+    const auto results = run(grid);
+    REQUIRE(results.converged);
+    CHECK(results.Sf[1].real() == doctest::Approx(0.1));
+    CHECK(std::abs(results.V[3]) == doctest::Approx(std::abs(results.V[1]) / 1.1).epsilon(1e-4));
+  }
+}
