@@ -165,7 +165,7 @@ values that belong to it::
   declare<Winding, Transformer2W>(m, "Winding",
                                   R"(One leg of a transformer with several windings, from its bus to the star bus.
 
-Its values are those of a `Transformer2W`. `TransformerNW.recalculate_windings_from_definition` computes R, X, G and B from
+Its values are those of a `Transformer2W`, where `HV` always belongs to its bus. `TransformerNW.recalculate_windings_from_definition` computes R, X, G and B from
 its nameplate, `Transformer3W.recompute` R and X from that of the whole transformer.)");
   declare<Transformer3W, PhysicalDevice>(m, "Transformer3W",
                                          R"(Transformer with three windings that meet at a star bus, `bus0`.

@@ -27,6 +27,20 @@ TEST_CASE("virtual taps are rated over nominal voltages, whichever way round the
   CHECK(unconnected.get_from_to_nominal_voltages() == std::pair(132.0, 20.0));
 }
 
+TEST_CASE("the rated voltage of a winding belongs to its bus, also where that has about the 1 kV of the star") {
+  struct Case {
+    double Vnom, rated, tap;
+  };
+  for (const Case& c : {Case{132, 138, 138.0 / 132.0}, Case{1.0, 1.05, 1.05}, Case{0.95, 0.98, 0.98 / 0.95},
+                        Case{0.4, 0.42, 1.05}, Case{0.4, 0.0, 1.0}}) {
+    CAPTURE(c.Vnom);
+    const Transformer3W transformer({.bus3 = bus(c.Vnom), .V3 = c.rated});
+    const auto [from, to] = transformer.winding3()->get_virtual_taps();
+    CHECK(from == Approx(c.tap));
+    CHECK(to == 1.0);
+  }
+}
+
 TEST_CASE("a rated voltage of 0 is taken from the buses") {
   Transformer2W transformer({.bus_from = bus(0.4), .bus_to = bus(10)});
   transformer.set_hv_and_lv(0.0, 0.0);

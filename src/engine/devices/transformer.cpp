@@ -53,6 +53,11 @@ std::pair<double, double> Transformer2W::get_virtual_taps() const {
   return {tap(rated_from, bus_from->Vnom), tap(rated_to, bus_to->Vnom)};
 }
 
+std::pair<double, double> Winding::get_from_to_nominal_voltages() const {
+  const bool ends_at_star = HV != 0.0 && bus_to && LV == bus_to->Vnom;
+  return ends_at_star ? std::pair(HV, LV) : Transformer2W::get_from_to_nominal_voltages();
+}
+
 BranchImpedance nameplate_to_impedance(double Sn, double Pcu, double Pfe, double I0, double Vsc, double Sbase) {
   if (Sn <= 0.0) return {};
   // Short circuit, on the transformer's own rating: z = Vsc / 100, r = Pcu / Sn, x = sqrt(z² - r²)

@@ -32,7 +32,7 @@ class Transformer2W : public ControllableBranchParent {
 
   /// Rated voltages of the from side and of the to side; HV belongs to the side whose bus is nearer to it. One of 0 is
   /// that of its bus.
-  std::pair<double, double> get_from_to_nominal_voltages() const;
+  virtual std::pair<double, double> get_from_to_nominal_voltages() const;
 
   /// Rated voltage over nominal bus voltage on each side.
   std::pair<double, double> get_virtual_taps() const override;
@@ -48,6 +48,9 @@ class Transformer2W : public ControllableBranchParent {
 class Winding final : public Transformer2W {
  public:
   explicit Winding(const WindingArgs& args = {}) : Transformer2W(args) {}
+
+  /// HV belongs to the bus, also where that has about the 1 kV of the star.
+  std::pair<double, double> get_from_to_nominal_voltages() const override;
 };
 
 /// Series impedance and shunt admittance, per unit.
