@@ -317,7 +317,23 @@ TEST_CASE("a three-winding transformer that is off takes its windings along") {
   Logger logger;
   CHECK(arma::all(compile(grid, logger).passive_branch_data.active == Flags{1, 1, 0, 1}));
   transformer->active = false;
-  CHECK(arma::all(compile(grid, logger).passive_branch_data.active == Flags{1, 0, 0, 0}));
+  const NumericalCircuit circuit = compile(grid, logger);
+  CHECK(arma::all(circuit.passive_branch_data.active == Flags{1, 0, 0, 0}));
+  CHECK(arma::all(circuit.bus_data.active == Flags{1, 1, 0}));
+}
+
+TEST_CASE("a star is there at the steps at which a winding ends at it") {
+  MultiCircuit grid = two_buses(3);
+  const auto transformer =
+      std::make_shared<TransformerNW>(TransformerNWArgs{.nt = 3, .buses = {grid.buses[0], grid.buses[1]}});
+  grid.add_transformer_nw(transformer, true);
+  for (const auto& winding : transformer->windings()) {
+    winding->X = 0.1;
+    winding->active.set(1, false);
+  }
+  StepCompiler compiler(grid, {});
+  Logger logger;
+  for (const std::size_t t : {0, 1, 2}) CHECK(compiler.compile(logger, t).bus_data.active[2] == (t == 1 ? 0 : 1));
 }
 
 TEST_CASE("per-phase data of loads and shunts") {

@@ -2,7 +2,6 @@
 #include <unordered_set>
 
 #include "engine/compiler/compilation.hpp"
-#include "engine/compiler/impedance.hpp"
 #include "engine/compiler/transformer_phases.hpp"
 #include "engine/core/format.hpp"
 
@@ -157,15 +156,23 @@ std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit
   return windings;
 }
 
-/// The stars at which two windings without impedance meet, and more of them. Such a transformer makes one bus of those
-/// that it joins.
-std::unordered_set<const Bus*> short_circuited_stars(const MultiCircuit& grid) {
-  std::unordered_set<const Bus*> met, stars;
-  for (const auto& winding : grid.windings) {
-    if (!winding->bus_from || !joins_buses(*winding)) continue;
-    if (!met.insert(winding->bus_to.get()).second) stars.insert(winding->bus_to.get());
+/// The star of a transformer is there as long as a winding in service ends at it. Without any it is no dead bus: nobody
+/// misses its voltage.
+void compile_stars(Compilation& c) {
+  const PassiveBranchData& branches = c.circuit.passive_branch_data;
+  BusData& buses = c.circuit.bus_data;
+  Bits is_reached(buses.nbus);
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (branches.active[k]) is_reached[branches.F[k]] = is_reached[branches.T[k]] = true;
   }
-  return stars;
+  const auto visit = [&](const auto& transformers) {
+    for (const auto& transformer : transformers) {
+      const std::int64_t star = c.position_of(transformer->bus0());
+      if (star >= 0) buses.active[star] = c.at(transformer->bus0()->active) && is_reached[star];
+    }
+  };
+  visit(c.grid.transformer_3ws);
+  visit(c.grid.transformers_nw);
 }
 
 }  // namespace
@@ -173,13 +180,11 @@ std::unordered_set<const Bus*> short_circuited_stars(const MultiCircuit& grid) {
 void compile_branches(Compilation& c) {
   PassiveBranchData& data = c.circuit.passive_branch_data;
   const auto switched_off = windings_switched_off(c.grid);
-  const auto short_circuited = short_circuited_stars(c.grid);
   c.for_each(c.grid.branch_lists(), [&]<typename Branch>(const Branch& branch, std::size_t k) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
-    const bool has_taps = std::derived_from<Branch, Transformer2W> && !short_circuited.contains(branch.bus_to.get());
-    data.check_reducible(k, has_taps);
+    data.check_reducible(k, std::same_as<Branch, Winding>);
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
@@ -190,6 +195,7 @@ void compile_branches(Compilation& c) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
     }
   });
+  compile_stars(c);
 }
 
 }  // namespace zelk

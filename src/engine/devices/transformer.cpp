@@ -54,8 +54,11 @@ std::pair<double, double> Transformer2W::get_virtual_taps() const {
 }
 
 std::pair<double, double> Winding::get_from_to_nominal_voltages() const {
-  const bool ends_at_star = HV != 0.0 && bus_to && LV == bus_to->Vnom;
-  return ends_at_star ? std::pair(HV, LV) : Transformer2W::get_from_to_nominal_voltages();
+  if (!bus_from || !bus_to || (HV != bus_to->Vnom && LV != bus_to->Vnom)) {
+    return Transformer2W::get_from_to_nominal_voltages();
+  }
+  const double own = LV == bus_to->Vnom ? HV : LV;
+  return {own == 0.0 ? bus_from->Vnom : own, bus_to->Vnom};
 }
 
 BranchImpedance nameplate_to_impedance(double Sn, double Pcu, double Pfe, double I0, double Vsc, double Sbase) {

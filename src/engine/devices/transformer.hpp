@@ -49,7 +49,7 @@ class Winding final : public Transformer2W {
  public:
   explicit Winding(const WindingArgs& args = {}) : Transformer2W(args) {}
 
-  /// HV belongs to the bus, also where that has about the 1 kV of the star.
+  /// What isn't the 1 kV of the star belongs to the bus, also where that has about as much.
   std::pair<double, double> get_from_to_nominal_voltages() const override;
 };
 

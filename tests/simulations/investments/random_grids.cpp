@@ -49,7 +49,8 @@ class RandomGrid {
   }
   bool chance(double probability) { return between(0.0, 1.0) < probability; }
   std::size_t pick(std::size_t n) { return random_() % n; }
-  std::shared_ptr<Bus> any_bus() { return grid.buses[pick(grid.buses.size())]; }
+  /// The stars of transformers, which come last, are none.
+  std::shared_ptr<Bus> any_bus() { return grid.buses[pick(grid.buses.size() - grid.transformer_3ws.size())]; }
 
   /// Lets some devices be switched by an investment or two, and some change their state over time.
   template <typename Device>
@@ -218,7 +219,10 @@ arma::rowvec score(const MultiCircuit& grid, const MultiCircuit& given, const Po
     });
     for (std::size_t i = 0; i < grid.buses.size(); ++i) {
       const Bus& bus = *grid.buses[i];
-      if (!bus.active.get(t)) continue;
+      const auto is_gone = [&](const auto& transformer) {  // a star without its transformer is no bus
+        return !transformer->active && transformer->bus0() == grid.buses[i];
+      };
+      if (!bus.active.get(t) || std::ranges::any_of(grid.transformer_3ws, is_gone)) continue;
       f[2] += beyond(std::abs(results.voltage(i, t)), bus.vmin, bus.vmax) * bus.Vm_cost;
       f[3] += beyond(std::arg(results.voltage(i, t)), bus.angle_min, bus.angle_max) * bus.angle_cost;
     }

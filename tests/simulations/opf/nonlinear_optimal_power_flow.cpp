@@ -257,6 +257,20 @@ TEST_CASE("every island with a unit counts, and what a switch joins is one bus")
   CHECK(nonlinear_optimal_power_flow(empty_grid()).converged[0] == 0);
 }
 
+TEST_CASE("buses that a switch joins keep to the limits of each of them") {
+  MultiCircuit grid = two_units();
+  const auto town = grid.buses[1];
+  for (const double vmax : {0.0, 0.97, 1.2}) {
+    const auto part = add_bus(grid, {.vmin = 0.95, .vmax = vmax});
+    add(grid, grid.switches, SwitchArgs{.bus_from = town, .bus_to = part});
+  }
+  town->vmax = 0.0;  // none
+  const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid, exact);
+  REQUIRE(results.converged[0] == 1);
+  CHECK(std::abs(results.voltage(1, 0)) > 0.95);
+  CHECK(std::abs(results.voltage(1, 0)) < 0.97);
+}
+
 TEST_CASE("a bad start does no harm") {
   OptimalPowerFlowOptions options = exact;
   options.ips_init_with_pf = true;

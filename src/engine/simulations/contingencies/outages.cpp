@@ -41,17 +41,17 @@ Events events_on_windings(const MultiCircuit& grid, const Events& events) {
 
 namespace {
 
-/// Whether a device has a constant power at any step. What stands in the list of the loads may draw a current alone.
-bool has_power(const MultiCircuit& grid, NumericalCircuit& circuit, const DevicePosition& device) {
-  if (device.kind != DeviceKindCode::Load) return scale_power(circuit, device, 1.0);
+/// Which of the devices that share the record of the loads have a constant power at any step: others draw a current
+/// alone.
+Bits find_powered_loads(const MultiCircuit& grid) {
   const auto is_zero = [](const Profile<double>& power) { return power.is_constant() && power.default_value() == 0.0; };
-  bool has = false;
-  for_each_device(grid.load_like_lists(), [&](const auto& load, std::size_t k) {
-    if constexpr (requires { load.P; }) {
-      if (std::cmp_equal(k, device.position)) has = !is_zero(load.P) || !is_zero(load.Q);
-    }
+  Bits are_powered;
+  for_each_device(grid.load_like_lists(), [&](const auto& load, std::size_t) {
+    bool is_powered = false;
+    if constexpr (requires { load.P; }) is_powered = !is_zero(load.P) || !is_zero(load.Q);
+    are_powered.push_back(is_powered);
   });
-  return has;
+  return are_powered;
 }
 
 }  // namespace
@@ -61,6 +61,10 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   const auto events = events_by_group(grid);
   const auto tell = [&](const char* message, const Contingency& event) {
     logger.add_warning(message, event.device_idtag, "", "", "", "", event.group ? event.group->name : "");
+  };
+  const Bits powered_loads = find_powered_loads(grid);
+  const auto has_power = [&](const DevicePosition& device) {
+    return device.kind == DeviceKindCode::Load ? powered_loads[device.position] : scale_power(circuit, device, 1.0);
   };
   std::vector<Outage> outages;
   for (const auto& group : groups) {
@@ -75,7 +79,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       const std::optional<double> remaining = remaining_share(event->prop, event->value);
       if (device.kind == DeviceKindCode::NotFound) {
         tell("The grid does not have a device that a contingency names", *event);
-      } else if (remaining && !has_power(grid, circuit, device)) {
+      } else if (remaining && !has_power(device)) {
         tell("A contingency changes nothing: PowerPercentage does not apply to its device", *event);
       } else if (device.kind != DeviceKindCode::Branch) {
         const auto known = std::ranges::find_if(outage.units, [&](const DeviceLoss& unit) {

@@ -1,5 +1,7 @@
 #include "engine/simulations/opf/nonlinear_optimal_power_flow.hpp"
 
+#include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 #include "engine/compiler/bus_types.hpp"
@@ -58,6 +60,20 @@ bool optimise(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options
   return has_live_island && are_solved;
 }
 
+/// Buses that a closed switch has merged keep to the limits of each of them.
+void join_voltage_limits(NumericalCircuit& nc) {
+  if (!nc.branches_reduced) return;
+  BusData& buses = nc.bus_data;
+  const auto highest = [&](std::size_t bus) {
+    return buses.Vmax[bus] > 0.0 ? buses.Vmax[bus] : std::numeric_limits<double>::infinity();
+  };
+  for (std::size_t bus = 0; bus < nc.bus_map.size(); ++bus) {
+    const auto first = static_cast<std::size_t>(nc.bus_map[bus]);
+    buses.Vmin[first] = std::max(buses.Vmin[first], buses.Vmin[bus]);
+    buses.Vmax[first] = std::min(highest(first), highest(bus));
+  }
+}
+
 /// Buses that a closed switch has merged have the voltage and the price of the one that stands for them.
 void copy_to_merged_buses(const NumericalCircuit& nc, OptimalPowerFlowResults& results) {
   if (!nc.branches_reduced) return;
@@ -80,9 +96,10 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   LuMemory memory;  // one attempt after the other has the same pattern
   const LuMemory::Use use(memory);
   Logger log;
-  const NumericalCircuit nc = compile(grid, log, t_idx);
+  NumericalCircuit nc = compile(grid, log, t_idx);
   using enum DeviceKindCode;
   require_limits(nc, {Bus, Branch, Hvdc, Vsc, Generator, Battery, Shunt});
+  join_voltage_limits(nc);
   report_left_out_by_ac_opf(nc, options, log);
   results.converged[0] = optimise(nc, options, log, results);
   copy_to_merged_buses(nc, results);
