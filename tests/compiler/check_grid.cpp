@@ -98,6 +98,10 @@ TEST_CASE("one line tells of all branches that nobody knows the flow of") {
   grid.lines[3]->R = 0.0;
   add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[0], .bus_to = grid.buses[1]});
   CHECK(warnings(grid) == Texts{"A branch without impedance is a closed switch: it has no flow, and no limit|L"});
+
+  grid.lines.clear();
+  add_transformer(grid, {.name = "T", .bus_from = grid.buses[0], .bus_to = grid.buses[1], .r = 0.0, .x = 0.0});
+  CHECK(warnings(grid) == Texts{"A branch without impedance is a closed switch: it has no flow, and no limit|T"});
 }
 
 TEST_CASE("a transformer that would turn the voltages of its buses into others is told") {

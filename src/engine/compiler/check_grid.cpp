@@ -46,7 +46,7 @@ class Check {
     if constexpr (requires { device.regulation_bus; }) check_named_bus(device, device.regulation_bus);
     if constexpr (requires { device.bus_dc_n; }) check_named_bus(device, device.bus_dc_n);
     if constexpr (std::derived_from<Device, Transformer2W>) check_rated_voltages(device);
-    if constexpr (std::same_as<Device, Line>) {
+    if constexpr (std::same_as<Device, Line> || std::same_as<Device, Transformer2W>) {
       if (joins_buses(device)) without_impedance_.push_back(&device);
     }
     if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
