@@ -173,7 +173,10 @@ its nameplate, `Transformer3W.recompute` R and X from that of the whole transfor
 The windings are what studies see. Their impedances follow from those between two of them (`r12`, `x12` and so on, per
 unit on the grid's `Sbase`), as long as one of these isn't 0. Their taps follow from the rated voltages `V1`, `V2` and `V3`
 (kV) and the buses' nominal voltages: give them, as 10 kV fits few buses. The star bus always gets 1 kV. The nameplate
-(`Pcu12`, `Vsc12` and so on) is only stored until `recompute` turns it into impedances.)");
+(`Pcu12`, `Vsc12` and so on) is only stored until `recompute` turns it into impedances.
+
+Iron losses are the `G` of a winding. Set it last: each impedance and rating between two windings sets it to 0. Whoever
+deletes the transformer deletes its windings and its star bus, too: they stay in the grid.)");
   declare<TransformerNW, PhysicalDevice>(m, "TransformerNW",
                                          R"(Transformer with any number of windings that meet at a star bus, `bus0`.
 
