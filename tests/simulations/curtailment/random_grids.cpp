@@ -90,6 +90,34 @@ std::string find_overload(unsigned seed, bool has_all_kinds, const CurtailmentRe
   return "";
 }
 
+/// Feeds a town over two lines, one of which may trip.
+struct WindPark {
+  static constexpr double x = 0.2;  // per unit, of each line
+  double P = 0.0;
+  double Q = 0.0;  // MVAr with which it can hold its voltage
+
+  /// MW that one line can bring, with all the reactive power that there is.
+  double most() const { return 100.0 / x * std::sqrt(0.25 + Q / 100.0 * x); }
+};
+
+MultiCircuit parks_at_two_lines(const std::vector<WindPark>& parks) {
+  MultiCircuit grid = empty_grid();
+  const auto site = add(grid.substations, std::size_t{1}, std::string("site"));
+  site->country = add(grid.countries, std::string("España"));
+  const auto town = add_bus(grid, {.name = "town", .is_slack = true, .substation = site});
+  for (const WindPark& park : parks) {
+    const auto hill = add_bus(grid, {.name = "hill", .substation = site});
+    const auto line = add_line(grid, {.bus_from = town, .bus_to = hill, .x = WindPark::x, .rate = 2000.0});
+    add_line(grid, {.bus_from = town, .bus_to = hill, .x = WindPark::x, .rate = 2000.0});
+    const auto group = add(grid.contingency_groups, std::string("one line trips"));
+    add(grid.contingencies, ContingencyArgs{.device_idtag = line->idtag, .group = group});
+    add_generator(
+        grid,
+        {.bus = hill, .P = park.P, .is_controlled = park.Q > 0.0, .Qmin = -park.Q, .Qmax = park.Q, .tpe = "Wind"});
+  }
+  return grid;
+}
+
 }  // namespace
 
 TEST_CASE("A grid that is called solved has no overload, and little is curtailed for it") {
@@ -206,22 +234,40 @@ TEST_CASE("Where remedial actions are relied on, they bring an outage back below
 }
 
 TEST_CASE("Where an outage has no solution, what the other line cannot carry is curtailed") {
-  constexpr double most = 250.0;  // MW = Sbase V²/(2x), without reactive power at the far end
   CurtailmentOptions options;
   options.verbose = 0;
   for (const double P : {260.0, 400.0}) {
-    MultiCircuit grid = empty_grid();
-    const auto site = add(grid.substations, std::size_t{1}, std::string("site"));
-    site->country = add(grid.countries, std::string("España"));
-    const auto town = add_bus(grid, {.name = "town", .is_slack = true, .substation = site});
-    const auto hill = add_bus(grid, {.name = "hill", .substation = site});
-    for (int k = 0; k < 2; ++k) add_line(grid, {.bus_from = town, .bus_to = hill, .x = 0.2, .rate = 2000.0});
-    const auto group = add(grid.contingency_groups, std::string("one line trips"));
-    add(grid.contingencies, ContingencyArgs{.device_idtag = grid.lines[0]->idtag, .group = group});
-    add_generator(grid, {.bus = hill, .P = P, .is_controlled = false, .tpe = "Wind"});
-    const CurtailmentResults results = single_snapshot_curtailment(grid, {}, options);
+    const WindPark park{.P = P};
+    const CurtailmentResults results = single_snapshot_curtailment(parks_at_two_lines({park}), {}, options);
     CHECK(results.solved);
-    CHECK(results.redispatched_p[0] <= most);
-    CHECK(results.redispatched_p[0] > most - 1.0);
+    CHECK(results.redispatched_p[0] <= park.most());
+    CHECK(results.redispatched_p[0] > park.most() - 1.0);
+  }
+}
+
+TEST_CASE("An outage gets a solution again where machines have reached their reactive limits") {
+  CurtailmentOptions options;
+  options.verbose = 0;
+  for (const WindPark park : {WindPark{.P = 450.0, .Q = 10.0}, WindPark{.P = 500.0, .Q = 50.0}}) {
+    const CurtailmentResults results = single_snapshot_curtailment(parks_at_two_lines({park}), {}, options);
+    CHECK(results.solved);
+    CHECK(results.redispatched_p[0] <= park.most());
+    CHECK(results.redispatched_p[0] > 0.98 * park.most());
+  }
+}
+
+TEST_CASE("An outage keeps its solution beside an overload that nobody can relieve") {
+  CurtailmentOptions options;
+  options.verbose = 0;
+  const std::vector<WindPark> parks{{.P = 400.0}, {.P = 400.0, .Q = 20.0}};
+  MultiCircuit grid = parks_at_two_lines(parks);
+  const auto village = add_bus(grid, {.name = "village"});
+  add_line(grid, {.name = "to the village", .bus_from = grid.buses[0], .bus_to = village, .x = 0.001, .rate = 8.0});
+  add_load(grid, {.bus = village, .P = 12.0});
+  const CurtailmentResults results = single_snapshot_curtailment(grid, {}, options);
+  for (const LogEntry& entry : results.logger.entries) CHECK(entry.device == "to the village@t=0");
+  for (std::size_t i = 0; i < parks.size(); ++i) {
+    CHECK(results.redispatched_p[i] <= parks[i].most());
+    CHECK(results.redispatched_p[i] > 0.98 * parks[i].most());
   }
 }

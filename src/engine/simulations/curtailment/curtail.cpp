@@ -10,7 +10,7 @@
 //               the generators as they do there: see least_curtailment.hpp
 //     step      a look at it. Where it is better, it becomes the best one, and the region grows; else the region
 //               shrinks, and the next program knows the flows that this dispatch has congested
-//     end       the program promises next to nothing
+//     end       the program promises next to nothing, and relief that goes further gives no outage a solution
 //
 // Fewer outages without a solution, and then a grid without overloads, come before any merit. Each dispatch that is
 // taken is better than the one before, so that nothing swings.
@@ -49,6 +49,7 @@ class Curtailment {
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (has_moved && !is_solved()) take(look(first));
     if (best_) descend();
+    while (best_ && reach_solution()) descend();
     results_.solved = is_solved();
     if (best_) results_.redispatched_p = best_->p;
     results_.displacements = results_.redispatched_p - results_.initial_dispatched_p;
@@ -97,9 +98,13 @@ class Curtailment {
 
   /// The less the better: outages without a solution, then whether there are overloads, then the merit.
   std::tuple<std::size_t, bool, double> rank(const Look& look) const {
-    const auto has_no_solution = [](const Congestion& congestion) { return !congestion.branch; };
-    return {std::ranges::count_if(look.congestions, has_no_solution), !is_safe(look.congestions),
-            merit(look.congestions, look.p).MW};
+    return {count_unsolved(look), !is_safe(look.congestions), merit(look.congestions, look.p).MW};
+  }
+
+  /// Under the dispatch that was looked at, not only under another one.
+  static bool has_no_solution(const Congestion& congestion) { return !congestion.branch && congestion.is_overload; }
+  static std::size_t count_unsolved(const Look& look) {
+    return std::ranges::count_if(look.congestions, has_no_solution);
   }
 
   /// Takes a dispatch for the best one where it is better.
@@ -172,6 +177,31 @@ class Curtailment {
 
       region = take(look(*p)) ? std::max(region, 2.0 * step) : step / 4.0;
     }
+  }
+
+  /// Machines that reach their limits may leave more power open than it seems from where they have not. Where outages
+  /// still have no solution, relief therefore goes twice as far again and again, and the others keep theirs. False
+  /// where that helps none.
+  bool reach_solution() {
+    const std::size_t unsolved = count_unsolved(*best_);
+    arma::vec last = best_->p;
+    while (unsolved > 0) {
+      for (Congestion& congestion : best_->congestions) {
+        const double size = congestion.size_at(best_->p);
+        if (!congestion.branch) congestion.limit = has_no_solution(congestion) ? 2.0 * congestion.limit - size : size;
+      }
+      const auto p = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, arma::datum::inf);
+      if (!p || !(arma::norm(*p - last, "inf") > nothing)) return false;
+      last = *p;
+      std::optional<Look> next = look(*p);
+      if (is_stopped_) return false;
+      if (next && count_unsolved(*next) < unsolved) {
+        best_ = std::move(next);
+        return true;
+      }
+      if (next) learn(std::move(next->congestions));
+    }
+    return false;
   }
 
   const CurtailmentStudy& study_;
