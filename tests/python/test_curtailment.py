@@ -356,6 +356,21 @@ def test_remedial_actions_leave_reactive_power_as_it_is(rate):
     assert (not results.displacements.any()) == (1.15 * rate > 98.5)
 
 
+def test_where_remedial_actions_take_too_little_units_are_lowered_before():
+    """After an outage the coal unit sheds its 50 MW, which seems to be enough. But the 110 MW of wind that are left ask
+    for reactive power: 118 MVA on a line for 115."""
+    grid, bus = make_grid("SP", 2 * [("SP", 0.3, 100)])
+    for line in grid.lines:
+        line.protection_rating_factor.fill(2.0)
+    fail(grid, grid.lines[0])
+    for power, kind in ((110, "Wind"), (50, "Coal")):
+        unit = {"P": power, "tpe": kind, "is_controlled": False, "srap_enabled": kind == "Coal"}
+        grid.add_generator(pz.Generator(nt=1, bus=bus["P"], **unit))
+    results = pz.single_snapshot_curtailment(grid, verbose=0, balance_dispatch=False)
+    alone = pz.single_snapshot_curtailment(grid, verbose=0, balance_dispatch=False, use_srap=False)
+    assert results.solved and sum(results.displacements) > sum(alone.displacements) - 0.1
+
+
 def test_an_outage_gets_a_solution_again():
     """No line is overloaded. But where one trips, the other brings no more than 100 of the 150 MW to the coast."""
     grid = valley(rate=9999.0)

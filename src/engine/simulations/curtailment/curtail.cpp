@@ -48,8 +48,14 @@ class Curtailment {
     const bool has_moved = arma::norm(first - fleet_.initial, "inf") > nothing;
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (has_moved && !is_solved()) take(look(first));
-    if (best_) descend();
-    while (best_ && reach_solution()) descend();
+    if (best_) settle();
+    if (best_ && !is_solved() && options_.use_srap) {  // remedial actions may take less than they seem to
+      screening_.forget_srap();
+      if (auto again = look(best_->p)) {
+        best_ = std::move(again);
+        settle();
+      }
+    }
     results_.solved = is_solved();
     if (best_) results_.redispatched_p = best_->p;
     results_.displacements = results_.redispatched_p - results_.initial_dispatched_p;
@@ -159,6 +165,12 @@ class Curtailment {
     const bool is_relative = options_.rank_by == "relative" && congestion.rating > 0.0;
     return {options_.base_first && !congestion.outage && excess > nothing,
             is_relative ? excess / congestion.rating : excess};
+  }
+
+  /// Goes on until neither finds a better dispatch.
+  void settle() {
+    do descend();
+    while (reach_solution());
   }
 
   /// Sequential linear programming from the best dispatch so far.

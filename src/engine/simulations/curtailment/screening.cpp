@@ -58,7 +58,8 @@ Screening::Screening(const CurtailmentStudy& study, StepCompiler& compiler, cons
       branches_(nc.passive_branch_data),
       monitored_(branches_.get_flagged_branch_indices()),
       target_(std::min(study.options.security_margin, 1.0) * (1.0 - clearance)),
-      n_threads_(n_threads) {}
+      n_threads_(n_threads),
+      counts_on_srap_(study.options.use_srap) {}
 
 std::optional<Congestions> Screening::look_at(const arma::vec& p, const Flags& is_in_service, double load_factor) {
   compiler_.redispatch(p, is_in_service, load_factor);
@@ -131,7 +132,7 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
   }
   if (!congestions.empty()) find_slopes(nc, results, congestions);
   for (Congestion& congestion : congestions) {
-    if (may_act) count_on_srap(nc.generator_data, congestion);
+    if (outage && counts_on_srap_) count_on_srap(nc.generator_data, congestion);
     if (!congestion.is_overload) congestion.limit = std::max(congestion.limit, congestion.size_at(p_));
   }
   return congestions;

@@ -71,6 +71,9 @@ class Screening {
   /// What a dispatch `p` congests, or has done so under an earlier one. Nothing where the intact grid has no solution.
   std::optional<Congestions> look_at(const arma::vec& p, const Flags& is_in_service, double load_factor);
 
+  /// From now on relief goes down to the ratings also where remedial actions seem to help.
+  void forget_srap() { counts_on_srap_ = false; }
+
  private:
   std::vector<Congestions> solve_outages(const SolvedStep& step);
   Congestions solve_outage(std::size_t c, const SolvedStep& step, OutagePowerFlow& rest) const;
@@ -86,6 +89,7 @@ class Screening {
   arma::uvec monitored_;
   double target_;  // share of a rating that relief aims at
   unsigned n_threads_;
+  bool counts_on_srap_;
   std::set<Congestion::Key> known_;           // flows that have been too high
   arma::vec p_;                               // the dispatch at hand
   std::map<arma::uword, Congestion> intact_;  // of the intact grid, by their branches
