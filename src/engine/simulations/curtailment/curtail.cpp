@@ -49,13 +49,7 @@ class Curtailment {
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (has_moved && !is_solved()) take(look(first));
     if (best_) settle();
-    if (best_ && !is_solved() && options_.use_srap) {  // remedial actions may take less than they seem to
-      screening_.forget_srap();
-      if (auto again = look(best_->p)) {
-        best_ = std::move(again);
-        settle();
-      }
-    }
+    if (best_ && !is_solved() && options_.use_srap) go_without_srap();
     results_.solved = is_solved();
     if (best_) results_.redispatched_p = best_->p;
     results_.displacements = results_.redispatched_p - results_.initial_dispatched_p;
@@ -165,6 +159,17 @@ class Curtailment {
     const bool is_relative = options_.rank_by == "relative" && congestion.rating > 0.0;
     return {options_.base_first && !congestion.outage && excess > nothing,
             is_relative ? excess / congestion.rating : excess};
+  }
+
+  /// Remedial actions may take less than they seem to. What is lowered in their place counts where it solves the grid.
+  void go_without_srap() {
+    const std::optional<Look> with_srap = best_;
+    screening_.forget_srap();
+    if (auto again = look(best_->p)) {
+      best_ = std::move(again);
+      settle();
+    }
+    if (!is_solved()) best_ = with_srap;
   }
 
   /// Goes on until neither finds a better dispatch.
