@@ -84,7 +84,7 @@ TEST_CASE("a transformer without impedances makes one bus of those it joins, and
   const NumericalCircuit circuit = compile(grid, logger);
   CHECK(log_of(logger, LogSeverity::Warning) ==
         Texts{"A transformer without impedances makes one bus of those it joins|N"});
-  CHECK(circuit.passive_branch_data.X.max() == 0.1);  // of the line: the windings have next to none
+  CHECK(circuit.bus_map[1] == circuit.bus_map[0]);
 
   transformer->get_winding(0)->X = 0.1;
   CHECK(warnings(grid).empty());

@@ -74,10 +74,9 @@ class Check {
     const auto is_missing = [&](const auto& winding) {
       return winding && winding->bus_from && winding_position_[winding] < 0;
     };
-    const auto is_bare = [](const auto& winding) { return winding && winding->bus_from && joins_buses(*winding); };
     if (std::ranges::any_of(transformer.windings(), is_missing)) {
       warn(transformer, "A transformer whose windings aren't in the grid doesn't conduct");
-    } else if (std::ranges::count_if(transformer.windings(), is_bare) > 1) {
+    } else if (is_short_circuit(transformer)) {
       warn(transformer, "A transformer without impedances makes one bus of those it joins");
     }
   }

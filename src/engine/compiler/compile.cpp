@@ -68,8 +68,32 @@ void add_up_at_buses(NumericalCircuit& circuit) {
   }
 }
 
+/// The star of a transformer is there as long as something in service ends at it. Else it is no dead bus: nobody misses
+/// its voltage.
+void leave_out_bare_stars(NumericalCircuit& circuit, const Compilation& c) {
+  std::vector<std::int64_t> stars;
+  for (const auto& transformer : c.grid.transformer_3ws) stars.push_back(c.position_of(transformer->bus0()));
+  for (const auto& transformer : c.grid.transformers_nw) stars.push_back(c.position_of(transformer->bus0()));
+  if (stars.empty()) return;
+  Bits is_reached(circuit.bus_data.nbus);
+  const auto reach = [&](const Flags& active, const arma::ivec& buses) {
+    for (std::size_t k = 0; k < active.n_elem; ++k) {
+      if (active[k] && buses[k] >= 0) is_reached[buses[k]] = true;
+    }
+  };
+  for_each_record([&](const auto& record) {
+    const auto& data = circuit.*record.data;
+    if constexpr (requires { reach(data.active, data.bus_idx); }) reach(data.active, data.bus_idx);
+    if constexpr (requires { reach(data.active, data.F); }) reach(data.active, data.F), reach(data.active, data.T);
+  });
+  for (const std::int64_t star : stars) {
+    if (star >= 0 && !is_reached[star]) circuit.bus_data.active[star] = 0;
+  }
+}
+
 /// What follows from all devices together, once it is known which are in service.
 void complete(NumericalCircuit& circuit, const Compilation& c, Logger& logger) {
+  leave_out_bare_stars(circuit, c);
   merge_buses(circuit);
   circuit.active_branch_data.any_pf_control = controls_power_flow(circuit);
   add_up_at_buses(circuit);

@@ -2,6 +2,7 @@
 #include <unordered_set>
 
 #include "engine/compiler/compilation.hpp"
+#include "engine/compiler/impedance.hpp"
 #include "engine/compiler/transformer_phases.hpp"
 #include "engine/core/format.hpp"
 
@@ -156,23 +157,19 @@ std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit
   return windings;
 }
 
-/// The star of a transformer is there as long as a winding in service ends at it. Without any it is no dead bus: nobody
-/// misses its voltage.
-void compile_stars(Compilation& c) {
-  const PassiveBranchData& branches = c.circuit.passive_branch_data;
-  BusData& buses = c.circuit.bus_data;
-  Bits is_reached(buses.nbus);
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (branches.active[k]) is_reached[branches.F[k]] = is_reached[branches.T[k]] = true;
-  }
-  const auto visit = [&](const auto& transformers) {
+/// The windings of transformers that make one bus of those that they join. A winding without impedance has the flow,
+/// the taps and the rating of any other transformer.
+std::unordered_set<const BranchParent*> windings_short_circuited(const MultiCircuit& grid) {
+  std::unordered_set<const BranchParent*> windings;
+  const auto look_at = [&](const auto& transformers) {
     for (const auto& transformer : transformers) {
-      const std::int64_t star = c.position_of(transformer->bus0());
-      if (star >= 0) buses.active[star] = c.at(transformer->bus0()->active) && is_reached[star];
+      if (!is_short_circuit(*transformer)) continue;
+      for (const auto& winding : transformer->windings()) windings.insert(winding.get());
     }
   };
-  visit(c.grid.transformer_3ws);
-  visit(c.grid.transformers_nw);
+  look_at(grid.transformer_3ws);
+  look_at(grid.transformers_nw);
+  return windings;
 }
 
 }  // namespace
@@ -180,11 +177,12 @@ void compile_stars(Compilation& c) {
 void compile_branches(Compilation& c) {
   PassiveBranchData& data = c.circuit.passive_branch_data;
   const auto switched_off = windings_switched_off(c.grid);
+  const auto short_circuited = windings_short_circuited(c.grid);
   c.for_each(c.grid.branch_lists(), [&]<typename Branch>(const Branch& branch, std::size_t k) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
-    data.check_reducible(k, std::same_as<Branch, Winding>);
+    data.check_reducible(k, std::same_as<Branch, Winding> && !short_circuited.contains(&branch));
     if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
@@ -195,7 +193,6 @@ void compile_branches(Compilation& c) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
     }
   });
-  compile_stars(c);
 }
 
 }  // namespace zelk

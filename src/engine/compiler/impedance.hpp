@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 namespace zelk {
@@ -17,6 +18,14 @@ bool joins_buses(const Branch& branch) {
   double G = 0.0;
   if constexpr (requires { branch.G; }) G = branch.G;
   return is_none(branch.R, branch.X) && is_none(G, branch.B);
+}
+
+/// Whether a transformer with several windings does, as two of them do.
+template <typename Transformer>
+bool is_short_circuit(const Transformer& transformer) {
+  return std::ranges::count_if(transformer.windings(), [](const auto& winding) {
+           return winding && winding->bus_from && joins_buses(*winding);
+         }) > 1;
 }
 
 }  // namespace zelk

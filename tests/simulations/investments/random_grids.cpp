@@ -49,8 +49,7 @@ class RandomGrid {
   }
   bool chance(double probability) { return between(0.0, 1.0) < probability; }
   std::size_t pick(std::size_t n) { return random_() % n; }
-  /// The stars of transformers, which come last, are none.
-  std::shared_ptr<Bus> any_bus() { return grid.buses[pick(grid.buses.size() - grid.transformer_3ws.size())]; }
+  std::shared_ptr<Bus> any_bus() { return grid.buses[pick(grid.buses.size())]; }
 
   /// Lets some devices be switched by an investment or two, and some change their state over time.
   template <typename Device>
@@ -202,6 +201,21 @@ arma::uvec dark_loads(const MultiCircuit& grid, const PowerFlowResults& results,
   return is_dark;
 }
 
+/// Whether a bus is the star of a transformer that is off, and nothing else ends there: nobody misses its voltage.
+bool is_bare_star(const MultiCircuit& grid, const std::shared_ptr<Bus>& bus, std::size_t t) {
+  bool is_star = false, is_reached = false;
+  const auto reach = [&](const auto& device) {
+    is_reached = is_reached || (device && device->active.get(t) && (device->bus_from == bus || device->bus_to == bus));
+  };
+  for (const auto& transformer : grid.transformer_3ws) {
+    is_star = is_star || transformer->bus0() == bus;
+    if (!transformer->active) continue;
+    for (const auto& winding : transformer->windings()) reach(winding);
+  }
+  for (const auto& line : grid.hvdc_lines) reach(line);
+  return is_star && !is_reached;
+}
+
 /// The objectives of a grid that stands as it is, at all steps together. `given` is the grid before all changes.
 arma::rowvec score(const MultiCircuit& grid, const MultiCircuit& given, const PowerFlowOptions& options) {
   const Captured progress(std::cout);
@@ -219,10 +233,7 @@ arma::rowvec score(const MultiCircuit& grid, const MultiCircuit& given, const Po
     });
     for (std::size_t i = 0; i < grid.buses.size(); ++i) {
       const Bus& bus = *grid.buses[i];
-      const auto is_gone = [&](const auto& transformer) {  // a star without its transformer is no bus
-        return !transformer->active && transformer->bus0() == grid.buses[i];
-      };
-      if (!bus.active.get(t) || std::ranges::any_of(grid.transformer_3ws, is_gone)) continue;
+      if (!bus.active.get(t) || is_bare_star(grid, grid.buses[i], t)) continue;
       f[2] += beyond(std::abs(results.voltage(i, t)), bus.vmin, bus.vmax) * bus.Vm_cost;
       f[3] += beyond(std::arg(results.voltage(i, t)), bus.angle_min, bus.angle_max) * bus.angle_cost;
     }
