@@ -6,8 +6,9 @@
 //
 // Reactive power that follows serves one voltage: that of its own bus (PV), or that of another (P here, PQV there). So
 // there are as many of the one as of the other, and the equations are as many as the unknowns. Where several buses
-// serve one voltage, that bus itself or else the first one leads: the power of the others is given (PQ), and the power
-// flow moves it until all of them do their part. The first device that asks for a voltage sets it.
+// serve one voltage, that bus itself or else the one with the widest reactive range leads: the power of the others is
+// given (PQ), and the power flow moves it until all of them do their part. The first device that asks for a voltage
+// sets it.
 // Usual term: remote voltage control.
 
 #include "engine/compiler/bus_types.hpp"
@@ -30,7 +31,8 @@ class VoltageHolders {
         given_(given),
         logger_(logger),
         can_regulate_(can_regulate),
-        is_held_(circuit.bus_data.nbus) {
+        is_held_(circuit.bus_data.nbus),
+        reactive_range_(circuit.bus_data.nbus, arma::fill::zeros) {
     control_.types = given;
     std::ranges::replace(control_.types, BusMode{}, BusMode::PQ);
     control_.regulated_bus.set_size(buses_.nbus);
@@ -69,6 +71,7 @@ class VoltageHolders {
       if (!units.active[k] || !units.controllable[k] || units.bus_idx[k] < 0) continue;
       arma::sword target = -1;
       if constexpr (requires { units.controllable_bus_idx; }) target = units.controllable_bus_idx[k];
+      if constexpr (requires { units.qmax; }) reactive_range_[units.bus_idx[k]] += units.qmax[k] - units.qmin[k];
       hold(units.bus_idx[k], target, set_point(units, k));
     }
   }
@@ -158,15 +161,22 @@ class VoltageHolders {
       types[target] = BusMode::PV;
     } else if (types[target] != BusMode::PQV) {
       types[target] = BusMode::PQV;
-      types[bus] = BusMode::P;
+      types[widest_of(target)] = BusMode::P;
     }
+  }
+
+  /// Of the buses that serve a voltage.
+  std::size_t widest_of(std::size_t target) const {
+    const arma::uvec serving = arma::find(control_.regulated_bus == static_cast<arma::sword>(target));
+    return serving[reactive_range_.elem(serving).eval().index_max()];
   }
 
   const BusData& buses_;
   const std::vector<BusMode>& given_;
   Logger* logger_;
   const CanRegulate& can_regulate_;
-  Bits is_held_;  // by the reactive power of some bus
+  Bits is_held_;              // by the reactive power of some bus
+  arma::vec reactive_range_;  // MVAr, of the units that hold a voltage at each bus
   BusControl control_;
 };
 

@@ -21,11 +21,6 @@ void clear(NumericPowerFlowResults& results, const arma::uvec& failed) {
   });
 }
 
-/// Whether a live bus has a voltage that no grid runs at.
-bool has_collapsed(const arma::cx_vec& V) {
-  return std::ranges::any_of(V, [](const auto& v) { return v != 0.0 && std::abs(v) < lowest_ordinary_voltage; });
-}
-
 }  // namespace
 
 NumericPowerFlowResults OutagePowerFlow::solve(const Outage& outage) {

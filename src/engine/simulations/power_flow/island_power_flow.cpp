@@ -55,10 +55,11 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
   return ways;
 }
 
-/// The voltages without load at the angles of the linear power flow. Nothing where that has no solution.
-std::optional<arma::cx_vec> at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
-  const auto linear = solve_dc_power_flow(problem, no_load_voltages(problem, V));
-  return linear ? std::optional(linear->V) : std::nullopt;
+/// The voltages without load, at the angles of the linear power flow where that has a solution.
+arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
+  const arma::cx_vec without_load = no_load_voltages(problem, V);
+  const auto linear = solve_dc_power_flow(problem, without_load);
+  return linear ? linear->V : without_load;
 }
 
 /// Lets all devices rest that may. False where none may.
@@ -101,14 +102,16 @@ class Search {
 
   NumericPowerFlowResults run() {
     const auto start = std::chrono::steady_clock::now();
-    for (const Way& way : ways_to_a_solution(options_, problem_)) {
+    const std::vector<Way> ways = ways_to_a_solution(options_, problem_);
+    for (const Way& way : ways) {
       if (quality_ == Quality::Ordinary) break;
-      go(way);
+      go(way, &way == &ways.back());
     }
     logger_.merge(best_.converged ? best_.logger : troubles_);
     if (quality_ == Quality::Odd) {
       const OddPlace odd = *find_odd_place(best_.V, best_.tap_angle, problem_.circuit, "bus");
-      logger_.add_warning("The only solution found " + odd.what, odd.device, zelk::format("{:.3f}", odd.value));
+      logger_.add_warning("There may be a better solution: the one found " + odd.what, odd.device,
+                          zelk::format("{:.3f}", odd.value));
     }
     if (!best_.converged) log_unsolved();
     best_.elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
@@ -117,20 +120,22 @@ class Search {
   }
 
  private:
-  void go(const Way& way) {
+  void go(const Way& way, bool is_last) {
     IslandProblem problem = problem_;
-    if (way.from == From::RestingDevices && !rest(problem.devices.controls)) return;
+    if (way.from == From::RestingDevices && !rest(problem.devices.controls) && !is_last) return;
     problem.machines_start_at_limits = way.from == From::LinearAngles;
     problem.slack_starts_alone = way.slack_starts_alone;
-    std::optional<arma::cx_vec> V = V0_;
-    if (way.from == From::LinearAngles) V = at_linear_angles(problem_, V0_);
-    if (V) attempt(way, std::move(problem), std::move(*V));
+    problem.may_collapse = is_last;
+    attempt(way, std::move(problem), way.from == From::LinearAngles ? at_linear_angles(problem_, V0_) : V0_);
   }
 
   void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
     const SolverType method = way.method;
     constexpr double garbage = 0.1;
-    NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options_, std::move(V));
+    PowerFlowOptions options = options_;
+    // It may be the resting devices that leave the grid without a solution: they move as soon as powers nearly balance.
+    if (way.from == From::RestingDevices) options.controls_start_tolerance = 0.1;
+    NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options, std::move(V));
     const bool is_asked_for = method == options_.solver_type;
     // The linear methods call their one solve a success. As a retry they must meet the tolerance like all others.
     if (is_linear(method) && !is_asked_for) results.converged = results.converged && results.norm_f <= tolerance_;
@@ -201,7 +206,7 @@ NumericPowerFlowResults island_power_flow(const IslandProblem& problem, const Li
                                              : "Using complete features power flow");
   arma::cx_vec start = is_linear(options.solver_type) ? V0 : find_start(problem, V0);
   if (options.initialize_angles && method_of(options.solver_type).needs_start && problem.devices.converters.empty()) {
-    start = at_linear_angles(problem, start).value_or(start);
+    start = at_linear_angles(problem, start);
   }
   return Search(problem, links, options, std::move(start), logger).run();
 }

@@ -26,8 +26,8 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   if (control.state >= 0 && control.limits[control.state].side != 0) {
     return -control.limits[control.state].side * miss > noise_ ? DeviceControl::following : control.state;
   }
-  if (holds_voltage(control) && formulation_.is_left_to_machines(control.wanted.terms[0].of)) {
-    return DeviceControl::following;  // it takes over when they give up
+  if (holds_voltage(control) && formulation_.is_held(control.wanted.terms[0].of)) {
+    return control.state >= 0 ? control.state : DeviceControl::following;  // it takes over when they give up
   }
   const arma::vec dx = response_of(number);
   if (dx.is_empty()) return control.state;
@@ -35,7 +35,7 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   const bool reaches_only_others = std::abs(slope) < control.least_influence * arma::abs(dx).max();
   if (reaches_only_others) return control.can_rest ? DeviceControl::resting : control.state;
   const double step = -miss / slope;
-  return control.state >= 0 && step >= -noise_ ? control.state : exceeded_limit(control, step * dx);
+  return control.state >= 0 && step >= -noise_ ? control.state : DeviceControl::following;
 }
 
 /// A limit of the current may lower a voltage, but never raise it.

@@ -24,7 +24,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (control.is_left) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
-    control.is_left = next == DeviceControl::resting;  // at its limit it reaches only others
+    control.is_left = next == DeviceControl::resting && releases_[i] > 0;  // at its limit it again reaches only others
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.is_left = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "engine/core/logger.hpp"
 #include "engine/simulations/power_flow/controls/control.hpp"
 #include "engine/simulations/power_flow/formulations/pf_ac_dc_formulation.hpp"
@@ -16,6 +18,9 @@ class DeviceMoves final : public Control {
   const char* name() const override { return "taps and converters"; }
   bool changes_flows() const override { return false; }
   bool is_empty() const override { return releases_.empty(); }
+  bool waits_for_others() const override {
+    return std::ranges::any_of(releases_, [](int times) { return times > 1; });
+  }
 
   /// Moves all devices that do something else than their rule asks for. True when the problem has changed.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;

@@ -7,6 +7,7 @@
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/controls/stepped_shunts.hpp"
 #include "engine/simulations/power_flow/controls/voltage_droop.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 
@@ -74,11 +75,24 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
   double tolerance = controls.tolerance();
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
+  // What devices deliver at a collapsed state says nothing about their limits.
+  const bool has_to_stand = controls.are_active() && !problem.may_collapse;
+  const auto run = [&] {
+    SolverOutcome outcome = solve(V, tolerance);
+    outcome.iterations = iterations += outcome.iterations;
+    outcome.converged = outcome.converged && !(has_to_stand && has_collapsed(V));
+    return outcome;
+  };
+  const arma::cx_vec first_V = V;
+  const arma::vec first_u = problem.devices.u;
   for (int round = 0; round < most_rounds; ++round) {
     const arma::cx_vec start = V;
-    SolverOutcome outcome = solve(V, tolerance);
-    iterations += outcome.iterations;
-    outcome.iterations = iterations;
+    SolverOutcome outcome = run();
+    if (!outcome.converged && round > 0) {  // the last state may have led astray
+      V = first_V;
+      problem.devices.u = first_u;
+      outcome = run();
+    }
     if (!outcome.converged) {
       const arma::cx_vec last = std::exchange(V, start);
       if (controls.retreat(problem, V)) continue;

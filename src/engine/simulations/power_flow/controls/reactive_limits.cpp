@@ -11,9 +11,12 @@ namespace {
 
 using At = VoltageSupport::At;
 using Member = VoltageSupport::Member;
+using Move = VoltageSupport::Move;
 
 constexpr int rounds_together = 10;
 constexpr double unlimited = std::numeric_limits<double>::infinity();
+
+At opposite(At limit) { return limit == At::Upper ? At::Lower : At::Upper; }
 
 void add(Range& range, double lower, double upper) { range = {range.lower + lower, range.upper + upper}; }
 
@@ -128,7 +131,7 @@ void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
 bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger&) {
   constexpr int most_rounds = 50;
   bool has_changed = false;
-  moves_.clear();
+  const Moves last_moves = std::exchange(moves_, {});
   for (VoltageSupport& support : supports_) {
     if (support.share(problem, state)) {  // until then nobody knows what all have to deliver
       has_changed = true;
@@ -137,15 +140,32 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
     }
   }
   if (moves_.empty() || ++rounds_ > most_rounds) return has_changed;
+  if (last_moves.size() == 1 && last_moves[0].second.from == At::SetPoint) {
+    const auto& [alone, move] = last_moves[0];
+    if (std::ranges::contains(moves_, alone, &Moves::value_type::first)) {  // its voltage has gone the other way
+      moves_.clear();
+      turn(*alone, move, problem, V);
+      return true;
+    }
+  }
   if (rounds_ > rounds_together) {
     moves_ = {*std::ranges::max_element(moves_, {}, [](const auto& move) { return move.second.urgency; })};
-    // Near an unstable solution a limit and the set point each lead to the other, and the other limit leads out.
-    auto& [from, to, urgency] = moves_[0].second;
-    if (to == At::SetPoint && rounds_ % 3 == 0) to = from == At::Upper ? At::Lower : At::Upper;
   }
   for (const auto& [support, move] : moves_) support->go(move.to, problem, V);
   problem.indices = SimulationIndices(problem.indices.types);
   return true;
+}
+
+void ReactiveLimits::turn(VoltageSupport& alone, const Move& move, IslandProblem& problem, arma::cx_vec& V) {
+  const At limit = move.to == At::SetPoint ? move.from : move.to;
+  bool are_released = false;
+  for (VoltageSupport& support : supports_) {
+    if (move.to == At::SetPoint || support.at() != opposite(limit)) continue;
+    support.go(At::SetPoint, problem, V);
+    are_released = true;
+  }
+  if (!are_released) alone.go(opposite(limit), problem, V);
+  problem.indices = SimulationIndices(problem.indices.types);
 }
 
 bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
@@ -154,6 +174,11 @@ bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
     problem.indices = SimulationIndices(problem.indices.types);
     moves_.clear();
     rounds_ = std::max(rounds_, rounds_together);
+    return true;
+  }
+  if (moves_.size() == 1) {
+    const auto [alone, move] = std::exchange(moves_, {})[0];
+    turn(*alone, move, problem, V);
     return true;
   }
   bool has_changed = false;

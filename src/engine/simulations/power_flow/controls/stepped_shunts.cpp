@@ -119,7 +119,7 @@ std::vector<SteppedShunts::Shunt> SteppedShunts::switched(const IslandProblem& p
 bool SteppedShunts::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec&, Logger&) {
   std::vector<Shunt> next = switched(problem, state);
   const bool are_at_rest = std::ranges::equal(next, shunts_, {}, &Shunt::Y, &Shunt::Y);
-  if (are_at_rest && problem.indices.types != given_) {
+  if (are_at_rest && (problem.indices.types != given_ || !problem.regulated_bus.empty())) {
     // A machine at its limit may hold its voltage again after a step. No slope tells: it has to be tried, once.
     const auto step = [&](const Shunt& shunt) { return shunt.next(state.Vm[shunt.bus], state.voltage_noise()); };
     const auto idle = std::ranges::find_if(next, [&](const Shunt& s) { return s.turns == 0 && step(s) != s.Y; });

@@ -37,6 +37,7 @@ class VoltageSupport {
   double total(const IslandProblem& problem, const SolvedState& state) const;
 
   enum class At { SetPoint, Lower, Upper };
+  At at() const { return at_; }
   struct Move {
     At from;
     At to;

@@ -77,7 +77,11 @@ class DeviceFinder {
     for (std::size_t k = 0; k < island_.hvdc_data.nelm; ++k) {
       if (follows_angles(island_.hvdc_data, k)) add_link(k);
     }
-    for (std::size_t k = 0; k < island_.active_branch_data.nelm; ++k) add_tap_changer(k);
+    for (const bool at_their_bus : {true, false}) {  // the first of several at one voltage holds it
+      for (std::size_t k = 0; k < island_.active_branch_data.nelm; ++k) {
+        if (ends_at_its_bus(k) == at_their_bus) add_tap_changer(k);
+      }
+    }
     if (is_open_) return std::nullopt;
     found_.u = u_;
     found_.injected.zeros(island_.bus_data.nbus);
@@ -298,6 +302,13 @@ class DeviceFinder {
   }
 
   // Tap changers
+
+  bool ends_at_its_bus(std::size_t k) const {
+    const auto bus = position_of_.find(static_cast<arma::uword>(island_.active_branch_data.tap_controlled_buses[k]));
+    if (bus == position_of_.end()) return false;
+    const PassiveBranchData& branches = island_.passive_branch_data;
+    return std::ranges::contains(std::array{branches.F[k], branches.T[k]}, static_cast<arma::sword>(bus->second));
+  }
 
   void add_tap_changer(std::size_t k) {
     const ActiveBranchData& data = island_.active_branch_data;

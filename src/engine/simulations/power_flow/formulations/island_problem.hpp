@@ -37,6 +37,7 @@ struct IslandProblem {
   arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
   bool slack_starts_alone = false;  // with all that a shared slack has to deliver
+  bool may_collapse = false;        // a state at which no grid runs is better than none
   std::vector<DeviceChange> changes{};
 
   /// Has a device of the circuit feed in S + conj(I + Y Vm) Vm more. Results and studies know it from then on.

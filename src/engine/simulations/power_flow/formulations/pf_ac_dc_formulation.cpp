@@ -156,10 +156,10 @@ void PfAcDcWithNegativePoles::choose_unknowns() {
 /// One device holds a voltage: a machine, else the first one that wants to. Where the reactive power of a bus serves
 /// the voltage of another one, its own stays free.
 void PfAcDcWithNegativePoles::choose_equations() {
-  std::vector<bool> magnitude_is_held(at_.V.n_elem);
+  magnitude_is_held_.resize(at_.V.n_elem);
   std::vector<bool> angle_is_held(at_.V.n_elem);
   for (arma::uword bus = 0; bus < at_.V.n_elem; ++bus) {
-    magnitude_is_held[bus] = is_left_to_machines(bus);
+    magnitude_is_held_[bus] = Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0);
     angle_is_held[bus] = Va_column_[bus] < 0;
   }
   equations_.clear();
@@ -172,7 +172,7 @@ void PfAcDcWithNegativePoles::choose_equations() {
     } else if (const Term& first = control.wanted.terms.front(); control.wanted.terms.size() == 1) {
       const bool is_angle = first.measure == Measure::Va;
       if (is_angle || first.measure == Measure::Vm) {
-        auto is_held = is_angle ? angle_is_held[first.of] : magnitude_is_held[first.of];
+        auto is_held = is_angle ? angle_is_held[first.of] : magnitude_is_held_[first.of];
         if (is_held) equation = &control.otherwise;
         is_held = true;
       }

@@ -31,8 +31,8 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   double current(const AcDcConverter& converter) const;
   /// By how much that changes along dx.
   double slope(const Equation& equation, const arma::vec& dx) const;
-  /// A machine holds the voltage of this bus, or leaves it free for that of another one.
-  bool is_left_to_machines(arma::uword bus) const { return Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0); }
+  /// A machine or a device holds the voltage of this bus, or leaves it free for that of another one.
+  bool is_held(arma::uword bus) const { return magnitude_is_held_[bus]; }
   /// The row in which the equation of a control stands.
   arma::uword row_of_control(std::size_t control) const { return first_control_row_ + control; }
 
@@ -92,6 +92,7 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   std::size_t first_variable_ = 0;  // column
   std::size_t first_control_row_ = 0;
   std::vector<const Equation*> equations_;  // of each control
+  std::vector<bool> magnitude_is_held_;
   std::vector<BusMode> types_;
 
   // Where these stand in x and f; -1 where nowhere.
