@@ -111,13 +111,21 @@ class Checker {
         if (!(std::abs(currents) < 1e-5)) complain("the poles of {} differ by {}", d.names[k], currents);
       }
       const double loading = I * nc_.Sbase / d.rates[k];
-      if (options_.limit_i_vsc && !(loading < 1.0 + 1e-5) && !is_explained(d.names[k])) {
+      const bool may_exceed = is_explained(d.names[k]) && has_to_balance(k);
+      if (options_.limit_i_vsc && !(loading < 1.0 + 1e-5) && !may_exceed) {
         complain("{} is loaded to {}", d.names[k], loading);
       }
       if (is_explained(d.names[k])) continue;
       check_control(k, d.control1[k], d.control1_val[k], d.control1_droop_val[k], d.control1_val_droop[k]);
       check_control(k, d.control2[k], d.control2_val[k], d.control2_droop_val[k], d.control2_val_droop[k]);
     }
+  }
+
+  /// It forms an AC area, or the active power that its DC grid has to get rid of fills the rating.
+  bool has_to_balance(std::size_t k) const {
+    const VscData& d = nc_.vsc_data;
+    const auto wants = [&](ConverterControlType type) { return d.control1[k] == type || d.control2[k] == type; };
+    return wants(Va_ac) || (wants(Vm_dc) && std::abs(r_.St_vsc[k].real()) / Vm_[d.T[k]] > 0.999 * d.rates[k]);
   }
 
   void check_control(std::size_t k, ConverterControlType type, double value, double at, double percent) {
@@ -708,6 +716,83 @@ TEST_CASE("a converter ends at its rating, whatever it has to give up") {
   CHECK(std::abs(results.St_vsc[0].imag()) < 0.3);
 }
 
+TEST_CASE("a wind park may feed in more than its link is made for") {
+  for (const double wind : {60.0, 70.0, 72.0, 80.0, 90.0}) {
+    INFO(wind, " MW");
+    TwoAreas areas(false);
+    add_generator(areas.grid, {.bus = areas.b3, .P = wind, .is_controlled = false});
+    convert(areas.grid, areas.dcb, areas.b2, {Va_ac, 0.0}, {Vm_ac, 1.0}, 50.0);
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Vm_ac, 1.01}, 50.0);
+    PowerFlowOptions options;
+    options.limit_i_vsc = true;
+    const auto [nc, results, complaints] = solve(areas.grid, options);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[3]) == doctest::Approx(1.0));
+  }
+}
+
+TEST_CASE("a converter keeps the voltage of the area that it forms where machines have to give way") {
+  TwoAreas areas(false);
+  add_generator(areas.grid, {.bus = areas.b3, .P = 80.0, .vset = 0.97, .Qmin = -10.0, .Qmax = 10.0});
+  convert(areas.grid, areas.dcb, areas.b2, {Va_ac, 0.0}, {Vm_ac, 1.03}, 65.0);
+  convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Q_ac, 0.0});
+  PowerFlowOptions options;
+  options.limit_i_vsc = true;
+  options.control_q = true;
+  const auto [nc, results, complaints] = solve(areas.grid, options);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[3]) == doctest::Approx(1.03));
+}
+
+TEST_CASE("two converters that hold one voltage keep to their ratings, whichever comes first") {
+  for (const auto& [first, second] : {std::pair(100.0, 15.0), std::pair(15.0, 100.0)}) {
+    TwoAreas areas;
+    convert(areas.grid, areas.dca, areas.a2, {Vm_dc, 1.0}, {Vm_ac, 1.03}, first);
+    convert(areas.grid, areas.dcb, areas.a2, {Vm_dc, 1.0}, {Vm_ac, 1.03}, second);
+    PowerFlowOptions options;
+    options.limit_i_vsc = true;
+    const auto [nc, results, complaints] = solve(areas.grid, options);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[1]) == doctest::Approx(1.03));
+    CHECK(results.loading_vsc.max() == doctest::Approx(1.0));
+  }
+}
+
+TEST_CASE("a droop at the end of its range keeps to the rating of its converter, too") {
+  TwoAreas areas;
+  add_load(areas.grid, {.bus = areas.dcb, .P = -90.0});
+  add_load(areas.grid, {.bus = areas.a2, .P = 40.0, .Q = 60.0});
+  const auto station = convert(areas.grid, areas.dca, areas.a2, {P_dc_droop, 0.3}, {Vm_ac, 1.03}, 40.0);
+  station->control1_val_max = 40.0;
+  convert(areas.grid, areas.dcb, areas.b2, {P_dc_droop, 0.0}, {Q_ac, 0.0});
+  PowerFlowOptions options;
+  options.limit_i_vsc = true;
+  const auto [nc, results, complaints] = solve(areas.grid, options);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[1]) < 1.0);
+  CHECK(results.loading_vsc[0] == doctest::Approx(1.0));
+}
+
+TEST_CASE("a station that supports a weak grid keeps to its rating at every power") {
+  for (double power = 780.0; power < 960.0; power += 10.0) {
+    INFO(power, " MW");
+    MultiCircuit grid = empty_grid();
+    const auto country = add_bus(grid, {.name = "country", .is_slack = true});
+    const auto region = add_bus(grid, {.name = "region"});
+    const auto cable = add_bus(grid, {.name = "cable", .is_slack = true, .is_dc = true});
+    add_generator(grid, {.bus = country, .vset = 1.02});
+    add_line(grid, {.bus_from = country, .bus_to = region, .r = 0.0019, .x = 0.0188, .b = 2.56});
+    add_load(grid, {.bus = region, .P = 300.0, .Q = 400.0});
+    convert(grid, cable, region, {P_ac, power}, {Vm_ac, 1.01}, 900.0);
+    PowerFlowOptions options;
+    options.limit_i_vsc = true;
+    const auto [nc, results, complaints] = solve(grid, options);
+    CHECK(complaints == "");
+    // The voltage gives way first, and the power where that is not enough.
+    CHECK(results.St_vsc[0].real() > std::min(power, 820.0) - 1e-3);
+  }
+}
+
 namespace {
 
 /// AC areas, DC grids and everything that regulates between them, and how to build it again.
@@ -805,7 +890,7 @@ class RandomGrid {
         return any_control(side, random_, [&](double low, double high) { return between(low, high); });
       };
       convert(grid, dc[i], ac, is_free ? any(ConverterSide::Reactive) : Control{Q_ac, between(-10.0, 10.0)},
-              i == 0 ? Control{Vm_dc, 1.0} : any(ConverterSide::Active), i == 0 ? 200.0 : between(15.0, 60.0));
+              i == 0 ? Control{Vm_dc, 1.0} : any(ConverterSide::Active), i == 0 ? 200.0 : between(4.0, 30.0));
     }
     if (chance(0.3)) add_load(grid, {.bus = dc.back(), .P = between(0.0, 15.0)});
   }

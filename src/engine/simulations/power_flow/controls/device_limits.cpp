@@ -12,19 +12,22 @@
 
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 namespace zelk {
 
 int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
+  if (has_to_help(control, number)) return nearest_rating(control);
   if (control.state == DeviceControl::following) {
     const int limit = exceeded_limit(control, {});
-    const bool stays = limit >= 0 && holds_voltage(control) && !may_take_voltage(control.limits[limit], number);
-    return stays ? control.state : limit;
+    return limit >= 0 && has_to_form_grid(control.limits[limit], number) ? control.state : limit;
   }
   const double miss = formulation_.miss(control.wanted);
   if (control.state >= 0 && control.limits[control.state].side != 0) {
-    return -control.limits[control.state].side * miss > noise_ ? DeviceControl::following : control.state;
+    const bool is_within_reach = control.limits[control.state].side * miss < -noise_;
+    // The rating of a converter stands behind the range of its droop, and outranks it.
+    return is_within_reach ? DeviceControl::following : std::max(control.state, exceeded_limit(control, {}));
   }
   if (holds_voltage(control) && formulation_.is_held(control.wanted.terms[0].of)) {
     return control.state >= 0 ? control.state : DeviceControl::following;  // it takes over when they give up
@@ -38,11 +41,30 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   return control.state >= 0 && step >= -noise_ ? control.state : DeviceControl::following;
 }
 
-/// A limit of the current may lower a voltage, but never raise it.
-bool DeviceLimits::may_take_voltage(const Limit& limit, std::size_t number) {
-  if (limit.side == 0) return true;
+/// A converter that forms a grid has to take what that gives, unless a lower voltage relieves it. Machines there find
+/// their own limits first.
+bool DeviceLimits::has_to_form_grid(const Limit& limit, std::size_t number) {
+  if (limit.terms[0].measure != Measure::Current || !formulation_.holds_set_point(number)) return false;
+  if (formulation_.have_machines_moved()) return true;
   const arma::vec dx = response_of(number);
-  return dx.is_empty() || limit.side * formulation_.slope(limit, dx) < 0.0;
+  return !dx.is_empty() && formulation_.slope(limit, dx) <= 0.0;
+}
+
+/// It was left beyond a limit, as the grid has no solution with it there.
+bool DeviceLimits::is_stuck(const DeviceControl& control) const {
+  return control.is_left && control.state == DeviceControl::following && exceeded_limit(control, {}) >= 0;
+}
+
+/// Where one power of a converter is not enough to keep to its rating, both give way.
+bool DeviceLimits::has_to_help(const DeviceControl& control, std::size_t number) const {
+  const DeviceControl* other = formulation_.other_of_converter(number);
+  return other && is_stuck(*other) && !control.is_left && control.rating >= 0 && !is_at_rating(control);
+}
+
+/// The limit of its rating in the direction of its power.
+int DeviceLimits::nearest_rating(const DeviceControl& control) const {
+  const int next = control.rating + 1;
+  return formulation_.miss(control.limits[next]) > formulation_.miss(control.limits[next - 1]) ? next : next - 1;
 }
 
 /// The limit that a device exceeds most after a step, but for the one where it stands. `following` when it exceeds
@@ -77,7 +99,12 @@ bool DeviceLimits::look_ahead(std::vector<DeviceControl>& controls, const arma::
     const arma::vec step = lu.solve(-formulation_.compute_fx(formulation_.get_x()));
     if (!step.is_finite()) return false;
     has_changed = false;
-    for (DeviceControl& control : controls) {
+    for (std::size_t i = 0; i < controls.size(); ++i) {
+      DeviceControl& control = controls[i];
+      if (const DeviceControl* other = formulation_.other_of_converter(i)) {
+        if (!is_at_rating(*other) || !is_stuck(control)) continue;
+        control.is_left = false;  // now that the other one helps
+      }
       if (control.state != DeviceControl::following || control.is_left) continue;
       control.state = exceeded_limit(control, step);
       has_changed = has_changed || control.state != DeviceControl::following;

@@ -17,14 +17,18 @@ class DeviceLimits {
   /// The state that the rule of a device asks for here: its present one, or where it has to go.
   int state_of(const DeviceControl& control, std::size_t number);
 
-  /// Puts those to their limits that the next step of Newton's method from V takes beyond them. False when there is no
-  /// such step: then some devices contradict each other.
+  /// Puts taps and lines to their limits that the next step of Newton's method from V takes beyond them. Converters
+  /// wait for a solution: it tells which of them can stand at its limit. False when there is no such step: then some
+  /// devices contradict each other.
   bool look_ahead(std::vector<DeviceControl>& controls, const arma::cx_vec& V) const;
 
  private:
   int exceeded_limit(const DeviceControl& control, const arma::vec& step) const;
   arma::vec response_of(std::size_t number);
-  bool may_take_voltage(const Limit& limit, std::size_t number);
+  bool has_to_form_grid(const Limit& limit, std::size_t number);
+  bool is_stuck(const DeviceControl& control) const;
+  bool has_to_help(const DeviceControl& control, std::size_t number) const;
+  int nearest_rating(const DeviceControl& control) const;
 
   PfAcDcWithNegativePoles& formulation_;
   double noise_;

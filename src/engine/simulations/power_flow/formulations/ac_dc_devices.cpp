@@ -102,11 +102,15 @@ class DeviceFinder {
 
   static Equation hold(Measure measure, std::size_t of, double value) { return {{{measure, of}}, value}; }
   static Equation hold(std::size_t variable, double value) { return hold(Measure::Variable, variable, value); }
+  static Limit at_most(std::vector<Term> quantity, double highest, int side) {
+    return {{std::move(quantity), highest}, side};
+  }
+
   /// The range of a variable: its upper end first. `wants_it` where the device wants the variable itself.
   static std::vector<Limit> between(std::size_t variable, double lowest, double highest, bool wants_it = true) {
     const int side = wants_it ? 1 : 0;
-    return {{{{{Measure::Variable, variable}}, highest}, -side},
-            {{{{Measure::Variable, variable, -1.0}}, -lowest}, side}};
+    return {at_most({{Measure::Variable, variable}}, highest, -side),
+            at_most({{Measure::Variable, variable, -1.0}}, -lowest, side)};
   }
 
   /// variable = value + sum(factor · term), divided by the steepest factor: a steep droop holds the terms.
@@ -262,15 +266,16 @@ class DeviceFinder {
     const ConverterControlType other = wishes[1 - yielding].type;
     if (type == Vm_ac && other == Va_ac) {
       // Both powers are what the area needs, and a lower voltage is all that it can offer.
-      controls[yielding].limits.push_back({hold(Measure::Current, number, c.rating), -1});
+      controls[yielding].limits.push_back(at_most({{Measure::Current, number}}, c.rating, -1));
       return;
     }
     const auto limit = [&](int i, std::size_t power, Term room) {
       // More drawn from the AC side is less drawn from the DC side, and a lower voltage.
       const bool is_opposite = std::ranges::contains(std::array{P_dc, P_dc_droop, Vm_ac}, wishes[i].type);
+      controls[i].rating = static_cast<int>(controls[i].limits.size());
       for (const int sign : {1, -1}) {
-        controls[i].limits.push_back(
-            {{{{Measure::Variable, power, static_cast<double>(sign)}, room}}, is_opposite ? sign : -sign});
+        const Term drawn{Measure::Variable, power, static_cast<double>(sign)};
+        controls[i].limits.push_back(at_most({drawn, room}, 0.0, is_opposite ? sign : -sign));
       }
     };
     const bool gives_up_Q = is_reactive(type);

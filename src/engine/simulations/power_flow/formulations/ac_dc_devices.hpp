@@ -58,6 +58,7 @@ struct DeviceControl {
   bool can_rest = false;          // the grid has a solution without it
   double least_influence = 1e-4;  // on what it wants, beside what it does to the grid: with less it rests
   std::vector<Limit> limits;
+  int rating = -1;  // the first of the last two limits, where these are what a converter's rating leaves for this power
   std::string device;
   std::string device_class;
   int state = following;  // or the number of a limit
@@ -71,6 +72,10 @@ inline bool holds_voltage(const DeviceControl& control) {
 
 /// What a tap does to what it regulates depends on the whole grid.
 inline bool is_tap(const DeviceControl& control) { return !control.limits.empty() && control.limits[0].side == 0; }
+
+inline bool is_at_rating(const DeviceControl& control) {
+  return control.rating >= 0 && control.state >= control.rating;
+}
 
 /// What an equation may miss by without a word, per unit.
 inline bool is_reached(double miss) { return std::abs(miss) <= 1e-5; }

@@ -33,6 +33,14 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   double slope(const Equation& equation, const arma::vec& dx) const;
   /// A machine or a device holds the voltage of this bus, or leaves it free for that of another one.
   bool is_held(arma::uword bus) const { return magnitude_is_held_[bus]; }
+  /// Since the last restart.
+  bool have_machines_moved() const { return types_ != problem_.indices.types; }
+  /// It does not only share in what another device does for the same voltage.
+  bool holds_set_point(std::size_t control) const { return equations_[control] == &devices().controls[control].wanted; }
+  /// The second control of a converter for the first, and the other way round. The controls of converters come first.
+  const DeviceControl* other_of_converter(std::size_t control) const {
+    return control < 2 * devices().converters.size() ? &devices().controls[control ^ 1] : nullptr;
+  }
   /// The row in which the equation of a control stands.
   arma::uword row_of_control(std::size_t control) const { return first_control_row_ + control; }
 
