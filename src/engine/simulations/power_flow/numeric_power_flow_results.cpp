@@ -51,6 +51,7 @@ void NumericPowerFlowResults::apply_from_island(const NumericPowerFlowResults& i
   scatter(&CircuitSizes::nhvdc, hvdc_idx);
   scatter(&CircuitSizes::nvsc, vsc_idx);
 
+  settled.resize(V.n_elem);
   for (std::size_t i = 0; i < island.settled.size(); ++i) settled.at(b_idx[i]) = island.settled[i];
   changes.insert(changes.end(), island.changes.begin(), island.changes.end());
   flows_are_controlled = flows_are_controlled || island.flows_are_controlled;
