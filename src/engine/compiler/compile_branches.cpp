@@ -125,7 +125,7 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   ActiveBranchData& data = c.circuit.active_branch_data;
   data.is_controlled[k] = 1;
   data.tap_module[k] = c.at(branch.tap_module);
-  data.tap_angle[k] = c.at(branch.tap_phase);
+  data.tap_angle[k] = carries_dc(branch) ? 0.0 : c.at(branch.tap_phase);
   data.Pset[k] = c.at(branch.Pset) / c.grid.Sbase;
   data.Qset[k] = c.at(branch.Qset) / c.grid.Sbase;
   data.vset[k] = c.at(branch.vset);
@@ -182,8 +182,9 @@ void compile_branches(Compilation& c) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
+    data.dc[k] = std::same_as<Branch, DcLine> || carries_dc(branch);
+    if (data.dc[k]) data.X[k] = data.B[k] = 0.0;
     data.check_reducible(k, std::same_as<Branch, Winding> && !short_circuited.contains(&branch));
-    if constexpr (std::is_same_v<Branch, DcLine>) data.dc[k] = 1;
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
       compile_taps(c, k, branch);
