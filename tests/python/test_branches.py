@@ -72,3 +72,32 @@ def test_direct_current_divides_by_resistances_alone(Branch, study):
         results = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=getattr(pz.SolverType, study)))
         assert results.converged
     assert results.St[0].real == pytest.approx([-30, -10], rel=0.01)
+
+
+def town_behind(*transformers):
+    """10 MW at 20 kV, that all these transformers feed from 110 kV."""
+    grid = pz.MultiCircuit()
+    source, town = pz.Bus(Vnom=110, is_slack=True), pz.Bus(Vnom=20)
+    grid.add_bus(source)
+    grid.add_bus(town)
+    grid.add_generator(pz.Generator(nt=1, bus=source, Pmax=99.0))
+    grid.add_load(pz.Load(nt=1, bus=town, P=10.0))
+    for transformer in transformers:
+        transformer.bus_from, transformer.bus_to = source, town
+        grid.add_transformer(transformer)
+    return grid
+
+
+def warnings(results):
+    return [(entry.msg, entry.device) for entry in results.logger.entries if entry.severity == pz.LogSeverity.Warning]
+
+
+@pytest.mark.parametrize("study", [pz.multi_island_pf, pz.optimal_power_flow])
+def test_a_tap_ratio_of_0_counts_as_1(study):
+    """Results have 0 for a transformer out of service, and who hands them on has it in service later."""
+    grid = town_behind(*(pz.Transformer2W(nt=1, name=f"ratio {m}", x=0.1, tap_module=m) for m in (1, 0)))
+    results = study(grid)
+    assert results.Sf[0].real == pytest.approx([5, 5])
+    assert warnings(results) == [("A tap ratio of 0 counts as 1", "ratio 0")]
+    grid.transformers[1].active.fill(False)
+    assert warnings(study(grid)) == []

@@ -120,11 +120,19 @@ void compile_phases(Compilation& c, PassiveBranchData& data, std::size_t k, cons
   set_conductors(data, k, transformer_abc_phases(transformer, *c.logger));
 }
 
+void warn(Compilation& c, const Transformer2W& branch, const char* message) {
+  c.logger->add_warning(message, branch.name, "", "", device_type_to_text(branch.device_type));
+}
+
 /// Taps of transformers and windings, and what they regulate.
 void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   ActiveBranchData& data = c.circuit.active_branch_data;
   data.is_controlled[k] = 1;
   data.tap_module[k] = c.at(branch.tap_module);
+  if (data.tap_module[k] == 0.0) {  // as power flows have it for a transformer out of service
+    data.tap_module[k] = 1.0;
+    if (c.circuit.passive_branch_data.active[k]) warn(c, branch, "A tap ratio of 0 counts as 1");
+  }
   data.tap_angle[k] = carries_dc(branch) ? 0.0 : c.at(branch.tap_phase);
   data.Pset[k] = c.at(branch.Pset) / c.grid.Sbase;
   data.Qset[k] = c.at(branch.Qset) / c.grid.Sbase;
@@ -134,7 +142,7 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
     data.tap_module_control_mode[k] = c.at(branch.tap_module_control_mode);
     data.tap_controlled_buses[k] = c.position_of(branch.regulation_bus ? branch.regulation_bus : branch.bus_from);
     if (!branch.regulation_bus && data.tap_module_control_mode[k] == TapModuleControl::Vm) {
-      c.logger->add_warning("Unspecified regulation bus", branch.name, "", "", device_type_to_text(branch.device_type));
+      warn(c, branch, "Unspecified regulation bus");
     }
   }
   // A tap that stands still needs no range.
@@ -187,8 +195,8 @@ void compile_branches(Compilation& c) {
     data.check_reducible(k, std::same_as<Branch, Winding> && !short_circuited.contains(&branch));
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
-      compile_taps(c, k, branch);
       if (switched_off.contains(&branch)) data.active[k] = 0;
+      compile_taps(c, k, branch);
     }
     if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
