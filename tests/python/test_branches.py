@@ -101,3 +101,12 @@ def test_a_tap_ratio_of_0_counts_as_1(study):
     assert warnings(results) == [("A tap ratio of 0 counts as 1", "ratio 0")]
     grid.transformers[1].active.fill(False)
     assert warnings(study(grid)) == []
+
+
+@pytest.mark.parametrize(
+    "what, is_told", [({}, False), ({"tap_module": 1.05}, True), ({"tap_phase": 0.1}, True), ({"HV": 115, "LV": 20}, True)]
+)
+def test_a_transformer_without_impedance_tells_what_it_loses(what, is_told):
+    grid = town_behind(pz.Transformer2W(nt=1, name="T", r=0, x=0, **what))
+    lost = ("A transformer without impedance is a closed switch: its ratio and phase shift are lost", "T")
+    assert (lost in warnings(pz.multi_island_pf(grid))) == is_told

@@ -155,6 +155,15 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   data.tap_angle_max[k] = range_end(branch.tap_phase_max, moves_phase, data.tap_angle[k]);
 }
 
+/// Whether the voltages on both sides of a transformer differ without load (pu).
+bool changes_voltages(const NumericalCircuit& circuit, std::size_t k) {
+  constexpr double rounding = 1e-9;
+  const PassiveBranchData& branches = circuit.passive_branch_data;
+  const ActiveBranchData& taps = circuit.active_branch_data;
+  const double ratio = taps.tap_module[k] * branches.virtual_tap_f[k] / branches.virtual_tap_t[k];
+  return std::abs(ratio - 1.0) > rounding || std::abs(taps.tap_angle[k]) > rounding;
+}
+
 /// The windings of the three-winding transformers that are off as a whole.
 std::unordered_set<const BranchParent*> windings_switched_off(const MultiCircuit& grid) {
   std::unordered_set<const BranchParent*> windings;
@@ -197,6 +206,9 @@ void compile_branches(Compilation& c) {
       data.conn[k] = branch.conn();
       if (switched_off.contains(&branch)) data.active[k] = 0;
       compile_taps(c, k, branch);
+      if (data.reducible[k] && data.active[k] && changes_voltages(c.circuit, k)) {
+        warn(c, branch, "A transformer without impedance is a closed switch: its ratio and phase shift are lost");
+      }
     }
     if constexpr (std::is_same_v<Branch, Line> || std::derived_from<Branch, Transformer2W>) {
       if (c.options.fill_three_phase) compile_phases(c, data, k, branch);
