@@ -28,6 +28,36 @@ TEST_CASE("the first set point of a bus holds and the next one is reported") {
   CHECK_FALSE(quiet.has_logs());
 }
 
+TEST_CASE("set points at both ends of a tie without impedance are those of one bus, but for its ratio") {
+  MultiCircuit grid = two_buses();
+  const auto slack = grid.buses[0];
+  const auto bus = grid.buses[1];
+  add_generator(grid, {.bus = slack, .vset = 1.02});
+  const auto unit = add_generator(grid, {.bus = bus, .vset = 1.0});
+  const auto tie = add_line(grid, {.name = "tie", .bus_from = slack, .bus_to = bus, .r = 0.0, .x = 0.0, .b = 0.002});
+  Logger logger;
+  compile(grid, logger);
+  REQUIRE(logger.entries.size() == 1);
+  const LogEntry& entry = logger.entries[0];
+  CHECK(entry.msg == "Different control voltage set points");
+  CHECK(entry.device == "tie");
+  CHECK(entry.value == "1.000000");
+  CHECK(entry.expected_value == "1.020000");
+
+  Logger quiet;
+  SUBCASE("with an impedance") { tie->X = 0.001; }
+  SUBCASE("out of service") { tie->active.fill(false); }
+  SUBCASE("to a bus out of service") { bus->active.fill(false); }
+  SUBCASE("one unit alone") { unit->active.fill(false); }
+  SUBCASE("one set point") { unit->Vset.fill(1.02); }
+  SUBCASE("with a ratio") {
+    grid.lines.pop_back();
+    add_transformer(grid, {.bus_from = slack, .bus_to = bus, .x = 1e-5, .tap_module = 1.02});
+  }
+  compile(grid, quiet);
+  CHECK_FALSE(quiet.has_logs());
+}
+
 TEST_CASE("a set point that is no voltage leaves the bus at its start") {
   MultiCircuit grid = two_buses();
   const auto bus = grid.buses[1];

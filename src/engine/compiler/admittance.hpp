@@ -35,6 +35,9 @@ struct PiModel {
   double m = 1.0;
   double tau = 0.0;
 
+  /// The magnitude at the from end over that at the to end, without load.
+  double ratio() const { return m * vf / vt; }
+
   TwoPort two_port() const { return two_port(m, tau); }
   /// At other taps.
   TwoPort two_port(double m, double tau) const;

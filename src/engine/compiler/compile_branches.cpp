@@ -155,13 +155,10 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
   data.tap_angle_max[k] = range_end(branch.tap_phase_max, moves_phase, data.tap_angle[k]);
 }
 
-/// Whether the voltages on both sides of a transformer differ without load (pu).
-bool changes_voltages(const NumericalCircuit& circuit, std::size_t k) {
+/// Whether a transformer changes voltages (pu) or their angles.
+bool has_ratio(const PiModel& transformer) {
   constexpr double rounding = 1e-9;
-  const PassiveBranchData& branches = circuit.passive_branch_data;
-  const ActiveBranchData& taps = circuit.active_branch_data;
-  const double ratio = taps.tap_module[k] * branches.virtual_tap_f[k] / branches.virtual_tap_t[k];
-  return std::abs(ratio - 1.0) > rounding || std::abs(taps.tap_angle[k]) > rounding;
+  return std::abs(transformer.ratio() - 1.0) > rounding || transformer.tau != 0.0;
 }
 
 /// The windings of the three-winding transformers that are off as a whole.
@@ -206,7 +203,7 @@ void compile_branches(Compilation& c) {
       data.conn[k] = branch.conn();
       if (switched_off.contains(&branch)) data.active[k] = 0;
       compile_taps(c, k, branch);
-      if (data.reducible[k] && data.active[k] && changes_voltages(c.circuit, k)) {
+      if (data.reducible[k] && data.active[k] && has_ratio(pi_model(data, c.circuit.active_branch_data, k))) {
         warn(c, branch, "A transformer without impedance is a closed switch: its ratio and phase shift are lost");
       }
     }

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "engine/compiler/admittance.hpp"
+#include "engine/compiler/impedance.hpp"
 #include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -47,6 +49,16 @@ class StartVoltages {
     return true;
   }
 
+  /// Behind no impedance, any difference between two ends that are held drives a current without limit.
+  void compare_ends(const NumericalCircuit& circuit, std::size_t k) {
+    const PassiveBranchData& branches = circuit.passive_branch_data;
+    const auto is_held = [&](arma::sword bus) { return buses_.active[bus] && buses_.is_vm_controlled[bus]; };
+    const auto [from, to] = std::pair(branches.F[k], branches.T[k]);
+    if (!is_held(from) || !is_held(to) || std::hypot(branches.R[k], branches.X[k]) > reactance_of_a_wire) return;
+    const double ratio = pi_model(branches, circuit.active_branch_data, k).ratio();
+    report_conflict(from, branches.names[k], std::abs(buses_.Vbus[to]) * ratio);
+  }
+
   /// A better start than 1 for a bus whose voltage nothing holds.
   void start_from(std::size_t bus, double Vm) {
     if (!magnitude_is_set_[bus] && !buses_.is_vm_controlled[bus]) buses_.Vbus[bus] = Vm;
@@ -89,6 +101,7 @@ void set_start_voltages(NumericalCircuit& circuit, const BusControl& control, co
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
     if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+    voltages.compare_ends(circuit, k);
     voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
     voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
   }
