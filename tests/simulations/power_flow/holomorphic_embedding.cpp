@@ -69,6 +69,13 @@ TEST_CASE("the series reach the last solution before the voltage collapses, and 
   CHECK_FALSE(run(loaded_line(1.01), SolverType::HELM, 200).converged);
 }
 
+TEST_CASE("the sum of a series that diverges leads to no lower voltage") {
+  // V⁴ + (2 X Q - 1) V² + X² (P² + Q²) = 0 has the solutions 1.047 and 0.710
+  MultiCircuit grid = loaded_line(0.0);
+  add_load(grid, {.bus = grid.buses[1], .P = 680.0, .Q = -300.0});
+  CHECK(std::abs(run(grid, SolverType::HELM).V[1]) == doctest::Approx(1.04689));
+}
+
 TEST_CASE("from a collapsed voltage the solvers still find the one at which grids run") {
   const MultiCircuit grid = loaded_line(0.4);
   const arma::cx_vec collapsed{1.0, std::polar(0.25, -0.9)};

@@ -31,7 +31,10 @@ class IterativeSolver {
   IterativeSolver(const Method& method, IslandProblem& problem, const arma::cx_vec& V, const PowerFlowOptions& options)
       : method_(method),
         problem_(problem),
-        settings_{.max_iter = options.max_iter, .trust_radius = options.trust_radius, .verbose = options.verbose} {
+        settings_{.max_iter = options.max_iter,
+                  .trust_radius = options.trust_radius,
+                  .verbose = options.verbose,
+                  .is_last_resort = method.type != options.solver_type} {
     if (!problem.devices.is_empty()) with_devices_.emplace(problem, V, options.use_autodiff_jacobian);
   }
 

@@ -105,6 +105,9 @@ class Embedding {
     return sum;
   }
 
+  /// Whether the terms fall: the sum of others leads anywhere.
+  bool converges_at(double s) const { return s * arma::abs(U_.back()).max() < arma::abs(U_[order() - 1]).max(); }
+
   arma::cx_vec pade_at_1() const {
     arma::cx_vec V = U_[0];
     std::vector<Complex> sums;
@@ -213,11 +216,12 @@ struct State {
 /// Looks for the best state that series can lead to.
 class Search {
  public:
-  Search(const IslandProblem& problem, const arma::cx_vec& V, double target)
+  Search(const IslandProblem& problem, const arma::cx_vec& V, double target, bool jumps)
       : problem_(problem),
         held_(arma::join_cols(problem.indices.pv, problem.indices.pqv)),
         set_points_(arma::abs(V)),
         target_(target),
+        jumps_(jumps),
         embedding_(problem),
         best_{V, ac_mismatch(problem, V).error} {}
 
@@ -260,6 +264,7 @@ class Search {
     };
     if (embedding_.order() >= 4 && embedding_.order() % 2 == 0) try_state(embedding_.pade_at_1());
     for (const double s : {1.0, 0.5, 0.25, 0.1, 0.05, 0.01, 0.001}) {
+      if (!jumps_ && !embedding_.converges_at(s)) continue;
       if (try_state(embedding_.sum_at(s)) || is_better) break;
     }
     return is_better;
@@ -274,6 +279,7 @@ class Search {
   arma::uvec held_;
   arma::vec set_points_;
   double target_;
+  bool jumps_;  // also to sums that diverge: they may lead to a solution that nothing else finds
   Embedding embedding_;
   State best_;
 };
@@ -284,7 +290,7 @@ SolverOutcome solve_holomorphic_embedding(const IslandProblem& problem, arma::cx
                                           Logger& logger) {
   constexpr double far = 0.1;
   constexpr std::int64_t orders_of_a_series = 6;
-  Search search(problem, V, std::min(settings.tolerance, balanced));
+  Search search(problem, V, std::min(settings.tolerance, balanced), settings.is_last_resort);
   SolverOutcome outcome;
   if (!(search.best().error <= far)) search.restart_unloaded();
   while (!search.is_done() && outcome.iterations < settings.max_iter) {
