@@ -110,3 +110,16 @@ def test_a_transformer_without_impedance_tells_what_it_loses(what, is_told):
     grid = town_behind(pz.Transformer2W(nt=1, name="T", r=0, x=0, **what))
     lost = ("A transformer without impedance is a closed switch: its ratio and phase shift are lost", "T")
     assert (lost in warnings(pz.multi_island_pf(grid))) == is_told
+
+
+@pytest.mark.parametrize("ratio", [1.0, 1.05])
+def test_linear_flows_that_are_far_off_say_so(ratio):
+    grid = town_behind(pz.Transformer2W(nt=1, x=0.001, tap_module=ratio))
+    country = pz.Bus(Vnom=110, is_slack=True)
+    grid.add_bus(country)
+    grid.buses[0].is_slack.fill(False)
+    grid.add_line(pz.Line(nt=1, bus_from=country, bus_to=grid.buses[0], r=0.01, x=0.1))
+    results = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=pz.SolverType.LACPF))
+    is_far_off = ratio != 1.0
+    assert (abs(results.Sf[0, 1].real - 10) > 5) == is_far_off
+    assert any("linear flows are far off" in message for message, _ in warnings(results)) == is_far_off

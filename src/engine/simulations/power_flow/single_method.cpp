@@ -180,6 +180,7 @@ void solve_linear_ac(IslandProblem& problem, const LinkEnds& links, const PowerF
     finish_power_flow_results(results, problem.circuit, *problem.admittances, *V);
     return solved_state(problem, *V, 0.0);
   });
+  report_linear_flows(problem.circuit, results);
 }
 
 }  // namespace

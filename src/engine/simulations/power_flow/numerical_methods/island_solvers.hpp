@@ -45,6 +45,8 @@ std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, cons
 /// controls of a converter contradict each other; the log names it, and devices that miss their set points.
 std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma::cx_vec& V0, Logger& logger);
 std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma::cx_vec& V0, int verbose = 0);
+/// Off-nominal taps can put its flows off by more than the largest of them: the log tells.
+void report_linear_flows(const NumericalCircuit& circuit, NumericPowerFlowResults& results);
 
 /// How far voltages are from a solution of the AC equations, per unit, and where.
 struct Mismatch {

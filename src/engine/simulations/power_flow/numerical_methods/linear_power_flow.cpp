@@ -12,6 +12,7 @@
 //
 // See B. Stott, J. Jardim and O. Alsaç, "DC Power Flow Revisited", 2009.
 
+#include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
 #include "utils/sparse_lu.hpp"
@@ -103,6 +104,15 @@ std::optional<arma::cx_vec> solve_lacpf(const IslandProblem& problem, const arma
   Va(a) += x->head_rows(a.n_elem);
   Vm(free_magnitude) += x->tail_rows(free_magnitude.n_elem);
   return polar_voltage(Vm, Va);
+}
+
+void report_linear_flows(const NumericalCircuit& circuit, NumericPowerFlowResults& results) {
+  constexpr double far_off = 0.2;  // so much is missing in each public grid with a flow that is off by the largest one
+  const double missing = results.norm_f * circuit.Sbase;
+  if (!results.converged || missing <= far_off * arma::norm(results.Sf, "inf")) return;
+  results.logger.add_warning("The linear flows are far off: they miss the power of a bus by a fifth of the largest",
+                             zelk::format("{}@t={}", circuit.bus_data.names[results.worst_bus], circuit.t_idx),
+                             zelk::format("{:.1f} MVA", missing), "", "Bus");
 }
 
 }  // namespace zelk
