@@ -480,3 +480,30 @@ def test_the_log_names_outages_that_cut_off_loads(method, solver):
         assert warnings_about("cuts off", pz.run_contingencies(grid, options, n_threads=n_threads)) == expected
     at = pz.run_contingencies_at(grid, options, t_idx=2)
     assert [value for _, value in warnings_about("cuts off", at)] == ["27 MW", "7 MW", "7 MW", "7 MW"]
+
+
+@pytest.mark.parametrize("solver", [pz.SolverType.DC, pz.SolverType.NR])
+def test_the_log_names_a_wind_park_that_becomes_the_slack(solver):
+    """Cut off without any load, it takes what the others feed in. A single one stands still."""
+    grid = pz.MultiCircuit()
+    for name in ("country", "hub", "north", "south", "alone"):
+        grid.add_bus(pz.Bus(name=name, is_slack=name == "country"))
+    country, hub, *sites = grid.buses
+    for start, end in ((country, hub), (hub, sites[0]), (hub, sites[1]), (country, sites[2])):
+        grid.add_line(pz.Line(nt=1, name=end.get_name(), bus_from=start, bus_to=end, r=0.001, x=0.01))
+    grid.add_generator(pz.Generator(nt=1, bus=country, name="feed", Pmin=0.0, Pmax=999.0))  # that takes power back
+    for site, P in zip(sites, (120.0, 110.0, 50.0)):
+        grid.add_generator(pz.Generator(nt=1, bus=site, name=site.get_name(), P=P, Pmin=10.0, Pmax=125.0))
+    for line in grid.lines:
+        fail(grid, line)
+    options = pz.PowerFlowOptions(solver_type=solver)
+
+    def named(results):
+        entries = [entry for entry in results.logger.entries if "was made the slack" in entry.msg]
+        return [(entry.device, entry.device_property, round(float(entry.value.split()[0]), -1)) for entry in entries]
+
+    assert named(pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options))) == [("north@t=0", "hub", -110)]
+    assert named(pz.multi_island_pf(grid, options)) == []
+    for line in grid.lines[0], grid.lines[3]:
+        line.active.fill(False)
+    assert named(pz.multi_island_pf(grid, options)) == [("north@t=0", "", -110)]

@@ -4,6 +4,7 @@
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
+#include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -108,6 +109,14 @@ void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_f
     if (entry.severity == LogSeverity::Error) reason = entry.msg + " " + entry.device;
   }
   log.add_error("An outage has no solution", zelk::format("{}@t={}", outage.group->name, t), reason);
+}
+
+void tell_unfit_slacks(const Outage& outage, const Logger& of_power_flow, Logger& log) {
+  for (const LogEntry& entry : of_power_flow.entries) {
+    if (entry.msg != unfit_slack) continue;
+    log.add_warning(entry.msg, entry.device, entry.value, entry.expected_value, entry.device_class, "",
+                    outage.group->name);
+  }
 }
 
 }  // namespace zelk

@@ -56,6 +56,8 @@ struct OutageRange {
 
 /// Names an outage without a solution, with the last error of its power flow.
 void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_flow, Logger& log);
+/// Names the units that its power flow has made the slack of an island, and that can't be it.
+void tell_unfit_slacks(const Outage& outage, const Logger& of_power_flow, Logger& log);
 
 /// Studies some outages at some time steps, and leaves in `findings` what it finds out about each step.
 using StudyOutages = std::function<void(OutageRange range, std::vector<OutageFindings>& findings)>;

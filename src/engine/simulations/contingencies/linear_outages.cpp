@@ -9,6 +9,8 @@
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/injection_results.hpp"
+#include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
 
@@ -158,6 +160,33 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
     }
   }
   return flows;
+}
+
+void LinearStep::check_chosen_slacks(const Outage& outage, const OutageFactors& factors, Logger& logger) const {
+  if (distributed_slack_ || factors.outage.parts.empty()) return;
+  const arma::vec lost = factors.outage.lost_transfers() * flows_.elem(factors.outage.branches);
+  for (const OutagePart& part : factors.parts) {
+    if (part.balancing.is_empty()) continue;
+    const auto for_each_unit = [&](auto&& visit) {
+      const auto look_at = [&](const GeneratorData& units, const arma::vec& output, const char* kind) {
+        for (std::size_t k = 0; k < units.nelm; ++k) {
+          const bool is_there = units.active[k] && units.bus_idx[k] == static_cast<arma::sword>(part.balancing[0]);
+          if (is_there) visit(units, k, kind, Range{output[k], output[k] + units.pmax[k] - units.pmin[k], output[k]});
+        }
+      };
+      look_at(nc_.generator_data, results_.gen_p, "Generator");
+      look_at(nc_.battery_data, results_.battery_p, "Battery");
+    };
+    double total = -arma::accu(lost.elem(part.buses));
+    Sharing sharing;
+    for_each_unit([&](const GeneratorData&, std::size_t, const char*, const Range& range) {
+      total += range.lower;
+      sharing.add(range);
+    });
+    for_each_unit([&](const GeneratorData& units, std::size_t k, const char* kind, const Range& range) {
+      check_chosen_slack(units, k, sharing.part(range, total), nc_.t_idx, kind, logger, outage.group->name);
+    });
+  }
 }
 
 /// What balances the part of the branch balances what enters there, and no other part notices.
@@ -338,10 +367,8 @@ std::expected<OutagePart, Reason> LinearStep::describe(const arma::uvec& buses, 
     }
     part.is_live = slack.has_value();
     if (!slack) return part;
-    if (!is_reference) {
-      part.balancing = {*slack};
-      part.shares = {1.0};
-    }
+    part.balancing = {*slack};
+    part.shares = {1.0};
   }
   if (ignores_single_buses_ && buses.n_elem == 1) return std::unexpected("The outage isolates a bus, which is ignored");
   if (distributed_slack_) {

@@ -62,6 +62,9 @@ class LinearStep {
   /// The same after the outage, or why it does not follow from what was before it.
   std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
+  /// Names the units that become the slack of an island by such an outage, and can't be it.
+  void check_chosen_slacks(const Outage& outage, const OutageFactors& factors, Logger& logger) const;
+
   /// Change of the flows on some branches per MW at each bus of the grid, after an outage whose flows have been found:
   /// a column for each.
   arma::mat sensitivity(const Outage& outage, const OutageFactors& factors, const arma::uvec& branches) const;

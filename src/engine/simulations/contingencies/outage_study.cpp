@@ -84,6 +84,7 @@ class OutageStudy {
       if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
     }
     findings.cut_off(c, dead);
+    linear_[i].check_chosen_slacks(outage, factors, findings.log);
     keep_active_powers(c, step, *flows, findings);
     const auto sensitivity = [&](const arma::uvec& branches) {
       return linear_[i].sensitivity(outage, factors, branches);
@@ -102,6 +103,7 @@ class OutageStudy {
       if (study_.options.detailed_massive_report) step.judge.report_unsolved(c, outage.group->name, findings.report);
       return;
     }
+    tell_unfit_slacks(outage, results.logger, findings.log);
     findings.cut_off(c, step.cut_off_demand(rest.circuit(), results));
     const arma::cx_vec flows = flows_at_stronger_ends(results);
     if (is_linear_) {

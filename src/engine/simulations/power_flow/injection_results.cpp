@@ -36,6 +36,7 @@ void share_out(const arma::vec& total, const std::vector<Sharer>& sharers) {
 /// The buses while their devices are gone through.
 struct Buses {
   const std::vector<SettledBus>& settled;
+  const std::vector<BusMode>& given;  // their types before islands without a slack bus got one
   const PowerFlowOptions& options;
   arma::vec Vm;
   arma::cx_vec missing;  // MVA that the devices have to deliver beside those with a fixed output
@@ -150,20 +151,23 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   }
 }
 
-/// A slack bus balances the grid, whatever its units have.
+constexpr double power_noise = 1e-3;  // MVA
+
+/// A slack bus balances the grid, whatever its units have. Where one is marked, the grid may go on and take power back.
 void report_slack_units(const GeneratorData& machines, int t, const char* kind, const Buses& buses, const arma::vec& p,
                         const arma::vec& q, Logger& logger) {
-  constexpr double noise = 1e-3;  // MVA
   const bool has_reactive_power = buses.options.solver_type != SolverType::DC;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
     const arma::sword bus = machines.bus_idx[i];
     if (!machines.active[i] || !buses.are_live(bus) || !buses.is_slack(static_cast<arma::uword>(bus))) continue;
     const auto name = [&] { return zelk::format("{}@t={}", machines.names[i], t); };
-    if (p[i] > machines.pmax[i] + noise && !buses.options.distributed_slack) {
+    if (buses.given[static_cast<std::size_t>(bus)] != BusMode::Slack) {
+      if (!buses.options.distributed_slack) check_chosen_slack(machines, i, p[i], t, kind, logger);
+    } else if (p[i] > machines.pmax[i] + power_noise && !buses.options.distributed_slack) {
       logger.add_warning("The slack unit delivers more than it has: distributed_slack shares it among all units",
                          name(), zelk::format("{:.1f} MW", p[i]), zelk::format("{:.1f} MW", machines.pmax[i]), kind);
     }
-    const bool is_within = q[i] <= machines.qmax[i] + noise && q[i] >= machines.qmin[i] - noise;
+    const bool is_within = q[i] <= machines.qmax[i] + power_noise && q[i] >= machines.qmin[i] - power_noise;
     if (is_within || !buses.options.control_q || !has_reactive_power) continue;
     logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus", name(),
                        zelk::format("{:.1f} MVAr", q[i]),
@@ -173,11 +177,23 @@ void report_slack_units(const GeneratorData& machines, int t, const char* kind, 
 
 }  // namespace
 
+void check_chosen_slack(const GeneratorData& machines, std::size_t i, double P, int t, const char* kind, Logger& logger,
+                        const std::string& outage) {
+  const double limit = Range{machines.pmin[i], machines.pmax[i]}.nearest(P);
+  if (std::abs(P) <= power_noise || !(std::abs(P - limit) > power_noise)) return;
+  logger.add_warning(unfit_slack, zelk::format("{}@t={}", machines.names[i], t), zelk::format("{:.1f} MW", P),
+                     zelk::format("{:.1f} MW", limit), kind, "", outage);
+}
+
 void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowOptions& options,
                                NumericPowerFlowResults& results, Logger& logger) {
   const HvdcData& lines = circuit.hvdc_data;
   const arma::vec Vm = arma::abs(results.V);
-  Buses buses{.settled = results.settled, .options = options, .Vm = Vm, .missing = leaving_power(circuit, results, Vm)};
+  Buses buses{.settled = results.settled,
+              .given = circuit.bus_data.bus_types,
+              .options = options,
+              .Vm = Vm,
+              .missing = leaving_power(circuit, results, Vm)};
   run_machines(results.after_controls(circuit.generator_data), buses, results.gen_p, results.gen_q);
   run_machines(results.after_controls(circuit.battery_data), buses, results.battery_p, results.battery_q);
   arma::vec q_from;
