@@ -46,10 +46,7 @@ def test_lists_refuse_none():
     assert len(locations) == 1 and locations.data[0].long == 2
 
 
-@pytest.mark.parametrize("study", ["NR", "DC", "dispatch"])
-@pytest.mark.parametrize("Branch", [pz.DcLine, pz.Line, pz.SeriesReactance, pz.Transformer2W])
-def test_direct_current_divides_by_resistances_alone(Branch, study):
-    """A smoothing reactor drops no voltage: of 40 MW, the branch with a third of the resistance carries 30."""
+def flows_to_town(Branch, study, *resistances):
     grid = pz.MultiCircuit()
     station, source, town = buses = [pz.Bus(nt=1, Vnom=200, is_slack=i == 0, is_dc=i > 0) for i in range(3)]
     for bus in buses:
@@ -58,7 +55,7 @@ def test_direct_current_divides_by_resistances_alone(Branch, study):
     grid.add_vsc(pz.Vsc(nt=1, bus_from=source, bus_to=station, alpha1=0, alpha2=0, alpha3=0, **held))
     grid.add_generator(pz.Generator(nt=1, bus=station, Pmax=99.0))
     add = {pz.DcLine: grid.add_dc_line, pz.SeriesReactance: grid.add_series_reactance, pz.Transformer2W: grid.add_transformer}
-    for r in (0.01, 0.03):
+    for r in resistances:
         branch = Branch(nt=1, bus_from=source, bus_to=town, r=r)
         if Branch is not pz.DcLine:
             branch.X = 0.04 - r
@@ -71,7 +68,16 @@ def test_direct_current_divides_by_resistances_alone(Branch, study):
     else:
         results = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=getattr(pz.SolverType, study)))
         assert results.converged
-    assert results.St[0].real == pytest.approx([-30, -10], rel=0.01)
+    return -results.St[0].real
+
+
+@pytest.mark.parametrize("study", ["NR", "DC", "dispatch"])
+@pytest.mark.parametrize("Branch", [pz.DcLine, pz.Line, pz.SeriesReactance, pz.Transformer2W])
+def test_direct_current_divides_by_resistances_alone(Branch, study):
+    """A smoothing reactor drops no voltage: of 40 MW, the branch with a third of the resistance carries 30."""
+    assert flows_to_town(Branch, study, 0.01, 0.03) == pytest.approx([30, 10], rel=0.01)
+    if Branch is not pz.DcLine:  # without a reactance it would be a closed switch
+        assert flows_to_town(Branch, study, 0.0) == pytest.approx([40], rel=0.01)
 
 
 def town_behind(*transformers):

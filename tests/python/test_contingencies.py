@@ -499,7 +499,7 @@ def test_the_log_names_a_wind_park_that_becomes_the_slack(solver):
     options = pz.PowerFlowOptions(solver_type=solver)
 
     def named(results):
-        entries = [entry for entry in results.logger.entries if "was made the slack" in entry.msg]
+        entries = [entry for entry in results.logger.entries if "without a marked one" in entry.msg]
         return [(entry.device, entry.device_property, round(float(entry.value.split()[0]), -1)) for entry in entries]
 
     assert named(pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options))) == [("north@t=0", "hub", -110)]

@@ -79,6 +79,14 @@ void compile_impedance(Compilation& c, PassiveBranchData& data, std::size_t k, c
 /// Closed, it makes one bus of two.
 void compile_impedance(Compilation&, PassiveBranchData&, std::size_t, const Switch&) {}
 
+bool is_dc(const std::shared_ptr<Bus>& bus) { return bus && bus->is_dc; }
+
+/// Direct current knows no reactance. Behind one alone, a branch is a wire that has a flow.
+void leave_resistance(PassiveBranchData& data, std::size_t k) {
+  if (!data.reducible[k] && is_none(data.R[k], 0.0)) data.R[k] = reactance_of_a_wire;
+  data.X[k] = data.B[k] = 0.0;
+}
+
 PhaseMatrix phase_matrix(const ConductorMatrix& values) {
   PhaseMatrix matrix;
   for (int i = 0; i < 4; ++i) {
@@ -133,7 +141,7 @@ void compile_taps(Compilation& c, std::size_t k, const Transformer2W& branch) {
     data.tap_module[k] = 1.0;
     if (c.circuit.passive_branch_data.active[k]) warn(c, branch, "A tap ratio of 0 counts as 1");
   }
-  data.tap_angle[k] = carries_dc(branch) ? 0.0 : c.at(branch.tap_phase);
+  data.tap_angle[k] = c.circuit.passive_branch_data.dc[k] ? 0.0 : c.at(branch.tap_phase);
   data.Pset[k] = c.at(branch.Pset) / c.grid.Sbase;
   data.Qset[k] = c.at(branch.Qset) / c.grid.Sbase;
   data.vset[k] = c.at(branch.vset);
@@ -196,9 +204,9 @@ void compile_branches(Compilation& c) {
     compile_branch_parent(c, data, k, branch);
     std::tie(data.virtual_tap_f[k], data.virtual_tap_t[k]) = branch.get_virtual_taps();
     compile_impedance(c, data, k, branch);
-    data.dc[k] = std::same_as<Branch, DcLine> || carries_dc(branch);
-    if (data.dc[k]) data.X[k] = data.B[k] = 0.0;
+    data.dc[k] = std::same_as<Branch, DcLine> || (is_dc(branch.bus_from) && is_dc(branch.bus_to));
     data.check_reducible(k, std::same_as<Branch, Winding> && !short_circuited.contains(&branch));
+    if (data.dc[k]) leave_resistance(data, k);
     if constexpr (std::derived_from<Branch, Transformer2W>) {
       data.conn[k] = branch.conn();
       if (switched_off.contains(&branch)) data.active[k] = 0;

@@ -12,18 +12,11 @@ inline constexpr double reactance_of_a_wire = 1e-5;  // pu, as a new transformer
 /// known (NaN) is one.
 inline bool is_none(double real, double imaginary) { return std::abs(real) <= 1e-9 && std::abs(imaginary) <= 1e-9; }
 
-/// Whether a branch lies between DC buses. Direct current knows neither reactances nor capacitances nor phases.
-template <typename Branch>
-bool carries_dc(const Branch& branch) {
-  return branch.bus_from && branch.bus_to && branch.bus_from->is_dc && branch.bus_to->is_dc;
-}
-
 /// Whether a branch makes one bus of two, as a closed switch does: it has no impedance, and nothing lies beside it.
 template <typename Branch>
 bool joins_buses(const Branch& branch) {
   double G = 0.0;
   if constexpr (requires { branch.G; }) G = branch.G;
-  if (carries_dc(branch)) return is_none(branch.R, G);
   return is_none(branch.R, branch.X) && is_none(G, branch.B);
 }
 

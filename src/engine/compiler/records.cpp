@@ -106,7 +106,7 @@ void PassiveBranchData::add_phases() { fill_phase_columns(*this); }
 void PassiveBranchData::check_reducible(std::size_t k, bool has_to_count) {
   if (!is_none(R(k), X(k))) return;
   if (has_to_count || !is_none(G(k), B(k))) {
-    (dc(k) ? R : X)(k) = reactance_of_a_wire;
+    X(k) = reactance_of_a_wire;
   } else {
     reducible.at(k) = true;
   }

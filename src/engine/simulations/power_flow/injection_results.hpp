@@ -14,7 +14,7 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
 
 /// What the log says of a unit that was made the slack of an island in which none is marked.
 inline constexpr const char* unfit_slack =
-    "A unit was made the slack of its island and leaves its range: distributed_slack shares the rest among all units";
+    "The slack unit of an island without a marked one leaves its range: distributed_slack shares this among all units";
 
 /// Says so where it has to deliver P MW and can't. One that stands still is switched off.
 void check_chosen_slack(const GeneratorData& machines, std::size_t i, double P, int t, const char* kind, Logger& logger,
