@@ -127,7 +127,7 @@ void bind_controllable_branch_parent() {
   def_resistance(cls);
   def_impedances(cls);
   cls.def_readwrite("tap_module", &Branch::tap_module,
-                    "Tap ratio at the from end (pu): above 1 it lowers the voltage at the to end.")
+                    "Tap ratio at the from end (pu): above 1 it lowers the voltage at the to end. 0 counts as 1.")
       .def_readwrite("tap_module_max", &Branch::tap_module_max, "Highest tap ratio that a control may set (pu).")
       .def_readwrite("tap_module_min", &Branch::tap_module_min, "Lowest tap ratio that a control may set (pu).")
       .def_readwrite("tap_module_control_mode", &Branch::tap_module_control_mode,
