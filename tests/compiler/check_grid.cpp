@@ -104,6 +104,22 @@ TEST_CASE("one line tells of all branches that nobody knows the flow of") {
   CHECK(warnings(grid) == Texts{"A branch without impedance is a closed switch: it has no flow, and no limit|T"});
 }
 
+TEST_CASE("one line tells of all ratings that limit nothing") {
+  MultiCircuit grid = two_buses();
+  const LineArgs line{.name = "L", .bus_from = grid.buses[0], .bus_to = grid.buses[1], .x = 0.1};
+  for (const double rate : {60.0, 70.0, 9999.0, 10000.0}) {
+    const auto other = add_line(grid, line);
+    other->rate().fill(rate);
+    other->monitor_loading.fill(false);
+  }
+  const auto link = add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = grid.buses[1]});
+  link->monitor_loading.fill(false);
+  const Logger log = check_grid(grid, Positions<Bus>(grid.buses)).log;
+  REQUIRE(log_of(log, LogSeverity::Warning) ==
+          Texts{"The rating of a branch limits nothing without `monitor_loading`|L"});
+  CHECK(log.entries[0].value == "2 devices");
+}
+
 TEST_CASE("a transformer that would turn the voltages of its buses into others is told") {
   MultiCircuit grid = empty_grid();
   for (const double Vnom : {132.0, 33.0}) add_bus(grid, {.name = "B", .Vnom = Vnom});

@@ -18,10 +18,14 @@ void GridFindings::require_step(std::size_t t) const {
 
 namespace {
 
+/// These keep to their rating whether anybody monitors them or not.
+template <typename Device>
+constexpr bool is_link = std::same_as<Device, HvdcLine> || std::same_as<Device, Vsc>;
+
 /// All other branches are wires.
 template <typename Device>
-constexpr bool joins_levels_of_voltage = std::derived_from<Device, Transformer2W> || std::same_as<Device, Upfc> ||
-                                         std::same_as<Device, HvdcLine> || std::same_as<Device, Vsc>;
+constexpr bool joins_levels_of_voltage =
+    std::derived_from<Device, Transformer2W> || std::same_as<Device, Upfc> || is_link<Device>;
 
 class Check {
  public:
@@ -49,6 +53,7 @@ class Check {
     if constexpr (std::same_as<Device, Line> || std::same_as<Device, Transformer2W>) {
       if (joins_buses(device)) without_impedance_.push_back(&device);
     }
+    if constexpr (std::derived_from<Device, BranchParent> && !is_link<Device>) check_rating(device);
     if constexpr (std::same_as<Device, Load> || std::derived_from<Device, ShuntParent>) check_phases(device);
     check_units(device);
     check_series(device);
@@ -97,6 +102,10 @@ class Check {
     warn_of_all(without_impedance_, "A branch without impedance is a closed switch: it has no flow, and no limit");
   }
 
+  void report_ratings() {
+    warn_of_all(not_monitored_, "The rating of a branch limits nothing without `monitor_loading`");
+  }
+
  private:
   void warn(const EditableDevice& device, const char* message, const std::string& value = "") {
     findings.log.add_warning(message, device.name, value, "", device_type_to_text(device.device_type));
@@ -108,7 +117,15 @@ class Check {
   }
 
   /// What a series begins with: a wrong unit shows there.
-  static double first_of(const Profile<double>& series) { return series.size() == 0 ? 0.0 : series.get(0); }
+  template <typename T>
+  static T first_of(const Profile<T>& series) {
+    return series.size() == 0 ? T() : series.get(0);
+  }
+
+  void check_rating(const BranchParent& branch) {
+    const double rate = first_of(branch.rate());
+    if (rate > 0.0 && rate < unlimited_rate && !first_of(branch.monitor_loading)) not_monitored_.push_back(&branch);
+  }
 
   /// A bus beside those that a device is connected to.
   void check_named_bus(const EditableDevice& device, const std::shared_ptr<Bus>& bus) {
@@ -245,6 +262,7 @@ class Check {
   const Positions<Winding> winding_position_;
   std::vector<const EditableDevice*> by_phase_alone_;
   std::vector<const EditableDevice*> without_impedance_;
+  std::vector<const EditableDevice*> not_monitored_;
 };
 
 }  // namespace
@@ -261,6 +279,7 @@ GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_posi
   for (const auto& transformer : grid.transformers_nw) check.check_windings(*transformer);
   check.check_areas();
   check.report_wires();
+  check.report_ratings();
   if (!reads_phases) check.report_phases();
   return std::move(check.findings);
 }
