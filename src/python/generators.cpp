@@ -62,8 +62,8 @@ void def_dispatch(DeviceClass<Generator>& cls) {
                      "Most that the power falls in an hour (MW), where an optimal power flow has `ramp_constraints`.")
       .def_readwrite(
           "capex", &Generator::capex,
-          "What a candidate costs per MW and hour that it stands: its yearly annuity per MW / 8760. Expansion "
-          "planning alone reads it, and not of batteries.");
+          "What a candidate costs per MW and hour that it stands: its yearly annuity per MW / 8760. The highest `Pmax` "
+          "of its series counts. Expansion planning alone reads it, and not of batteries.");
 }
 
 void def_reactive_power(DeviceClass<Generator>& cls) {

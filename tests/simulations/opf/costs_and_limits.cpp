@@ -50,6 +50,7 @@ MultiCircuit random_grid(unsigned seed) {
                                            .startup_cost = between(0.0, 500.0),
                                            .shutdown_cost = between(0.0, 100.0)});
     unit->shift_key.fill(between(1.0, 9.0));
+    if (i == 4) unit->Pmax.set(2, 2.0 * Pmax);  // the size of a candidate is the highest that it has
   }
   for (std::size_t i = 0; i < 2; ++i) {
     const auto battery = add(grid, grid.batteries,
@@ -109,7 +110,7 @@ double cost_of(const MultiCircuit& grid, const OptimalPowerFlowOptions& options,
       const bool has_curve =
           unit.enabled_dispatch.get(t) && (is_committed || options.dispatch_mode == OpfDispatchMode::Normal);
       if (runs && (has_curve || !options.use_glsk_as_cost)) cost += hours * unit.Cost0.get(t);
-      if (is_candidate && runs) cost += hours * unit.capex * unit.Pmax.get(t);
+      if (is_candidate && runs) cost += hours * unit.capex * std::ranges::max(unit.Pmax.to_list());
       cost += unit.startup_cost * static_cast<double>(r.generator_starting_up(i, t)) +
               unit.shutdown_cost * static_cast<double>(r.generator_shutting_down(i, t));
     }

@@ -239,6 +239,28 @@ TEST_CASE("A candidate is built once its saving is worth its price, and stands f
   }
 }
 
+TEST_CASE("A wind park costs what is built, in a calm as well; a battery that is a candidate is used for nothing") {
+  MultiCircuit grid = one_bus({100.0, 100.0});
+  const auto& bus = grid.buses[0];
+  add_generator(grid, {.bus = bus, .Pmax = 200.0, .Cost = 60.0});
+  const auto park =
+      add_generator(grid, {.bus = bus, .Pmax = 100.0, .Cost = 0.0, .build_status = BuildStatus::Candidate});
+  park->Pmax.set(1, 0.0);
+  const OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::GenerationExpansionPlanning};
+  for (const auto& [capex, built] : {std::pair(29.0, "1 1"), std::pair(31.0, "0 0")}) {
+    park->capex = capex;
+    const auto results = optimal_power_flow(grid, options);
+    CHECK(series(results.generator_invested, 1) == built);
+    CHECK(warnings(results).empty());
+  }
+  const auto battery =
+      add(grid, grid.batteries, BatteryArgs{.bus = bus, .capex = 1e6, .build_status = BuildStatus::Candidate});
+  CHECK(warnings(optimal_power_flow(grid, options)).contains("used without being paid for"));
+  CHECK(warnings(optimal_power_flow(grid)).empty());
+  battery->active.fill(false);
+  CHECK(warnings(optimal_power_flow(grid, options)).empty());
+}
+
 TEST_CASE("A candidate feeds in nothing and costs nothing before it is built") {
   OptimalPowerFlowOptions options{.dispatch_mode = OpfDispatchMode::GenerationExpansionPlanning};
   MultiCircuit grid = one_bus({100.0, 100.0, 100.0});

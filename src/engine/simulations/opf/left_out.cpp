@@ -62,6 +62,10 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
     log.add_warning("Ramps are left out: this dispatch mode has none");
   }
   if (arma::any(nc.battery_data.cost_2)) log.add_warning("Quadratic costs of batteries are left out");
+  if (options.dispatch_mode == OpfDispatchMode::GenerationExpansionPlanning &&
+      arma::any(nc.battery_data.active % nc.battery_data.investment_candidate)) {
+    log.add_warning("Batteries that are candidates are used without being paid for: only generators are built");
+  }
   if (options.zonal_grouping != ZonalGrouping::NoGrouping) {
     report_water(nc, log);
     return;

@@ -142,7 +142,7 @@ LpVarPtr add_candidate(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const LpVarPtr built = step.add_bin("Ig_", i);
   step.vars.gen_vars.invested[i] = built;
-  step.objective.addTerm(*built, step.per_unit(generators.pmax[i]) * generators.capex[i]);
+  step.objective.addTerm(*built, step.per_unit(step.candidate_sizes[i]) * generators.capex[i]);
   if (const LinearOpfVars* last = step.last.vars(keep_their_states)) {
     step.add_cst("persist_", i, built - last->gen_vars.invested[i].toExp() >= 0.0);
   } else if (!step.units_before.empty() && step.units_before[i]) {

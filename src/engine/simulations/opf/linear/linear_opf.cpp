@@ -229,7 +229,7 @@ struct PartModel {
 /// Adds step number `i` of a part to its model.
 void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std::size_t i, StepCompiler& compiler,
               std::optional<StoredEnergy>* stored, Timing& timing) {
-  const auto& [grid, options, associations, contingencies] = study;
+  const auto& [grid, options, associations, contingencies, candidate_sizes] = study;
   const std::size_t place = part.begin + i;
   const std::uint64_t t = part.group[place];
   const std::string at_step = zelk::format("t={} ", i);
@@ -249,6 +249,7 @@ void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
                .last = LastStep(i > 0 ? &model.steps[i - 1] : nullptr, stored ? &**stored : nullptr, part.rules),
                .nc = nc,
                .options = options,
+               .candidate_sizes = candidate_sizes,
                .model = model.model,
                .vars = model.steps[i],
                .objective = hourly_cost,
@@ -268,14 +269,31 @@ void add_step(PartModel& model, const LinearOpfStudy& study, OpfPart& part, std:
   timing.print(at_step + "physics_s", false, model.model);
 }
 
+/// A park is built for its best hour, whatever the wind allows in the others.
+arma::vec find_candidate_sizes(const MultiCircuit& grid) {
+  arma::vec sizes(grid.generators.size());
+  for (std::size_t i = 0; i < sizes.n_elem; ++i) {
+    const Generator& unit = *grid.generators[i];
+    if (unit.build_status != BuildStatus::Candidate) continue;
+    double highest = unit.Pmax.is_constant() ? unit.Pmax.default_value() : -lp_infinity;
+    for (const double most : unit.Pmax.to_list()) highest = std::max(highest, most);
+    sizes[i] = highest / unit_of(unit);
+  }
+  return sizes;
+}
+
 }  // namespace
 
 LinearOpfStudy::LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options)
-    : grid(grid), options(options), associations(grid), contingencies(grid, options) {}
+    : grid(grid),
+      options(options),
+      associations(grid),
+      contingencies(grid, options),
+      candidate_sizes(find_candidate_sizes(grid)) {}
 
 void solve_linear_opf_part(const LinearOpfStudy& study, OpfPart& part, std::optional<StoredEnergy>* stored,
                            StepCompiler& compiler, int solver_threads, OptimalPowerFlowResults& results) {
-  const auto& [grid, options, associations, contingencies] = study;
+  const auto& [grid, options, associations, contingencies, candidate_sizes] = study;
   const std::span<const std::uint64_t> steps = part.steps();
   Logger& log = part.log;
   Timing timing(options.verbose >= 1);

@@ -15,6 +15,7 @@ struct LinearOpfStudy {
   const OptimalPowerFlowOptions& options;
   UnitAssociations associations;
   ContingencyLimits contingencies;  // before the first step
+  arma::vec candidate_sizes;        // MW of each generator that may be built: the highest Pmax of its series
 
   LinearOpfStudy(const MultiCircuit& grid, const OptimalPowerFlowOptions& options);
 };

@@ -76,6 +76,7 @@ struct OpfStep {
   LastStep last;
   const NumericalCircuit& nc;
   const OptimalPowerFlowOptions& options;
+  const arma::vec& candidate_sizes;  // MW
   LpModel& model;
   LinearOpfVars& vars;
   LpExp& objective;  // of an hour
