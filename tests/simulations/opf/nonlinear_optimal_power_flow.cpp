@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "engine/simulations/opf/optimal_power_flow.hpp"
 #include "tests/grids.hpp"
 
 using namespace zelk;
@@ -114,6 +115,24 @@ TEST_CASE("units that can't do less or more than the loads take are named") {
     CHECK(mentions(results.logger, P < 40.0 ? "can't deliver as much" : "can't deliver as little"));
     CHECK(mentions(results.logger, "water"));
   }
+}
+
+TEST_CASE("a plan that feeds an island through an HVDC line alone says that a power flow leaves it dark") {
+  MultiCircuit grid = two_units();
+  const auto village = add_bus(grid, {.name = "village"});
+  add_load(grid, {.bus = village, .P = 10.0});
+  const auto link = add(grid, grid.hvdc_lines, HvdcLineArgs{.bus_from = grid.buses[0], .bus_to = village});
+  const auto are_told = [&] {
+    const bool by_linear_plan = mentions(optimal_power_flow(grid).logger, "leaves it dark");
+    CHECK(mentions(nonlinear_optimal_power_flow(grid, exact).logger, "leaves it dark") == by_linear_plan);
+    return by_linear_plan;
+  };
+  CHECK(are_told());
+  add_generator(grid, {.bus = village, .Pmax = 1.0});
+  CHECK_FALSE(are_told());
+  grid.generators.pop_back();
+  link->active.fill(false);
+  CHECK_FALSE(are_told());
 }
 
 TEST_CASE("where an HVDC line with a given power delivers less than the load behind it takes, its bus is named") {

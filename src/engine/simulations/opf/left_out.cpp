@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/simulations/power_flow/hvdc_links.hpp"
+
 namespace zelk {
 
 namespace {
@@ -16,6 +18,19 @@ void report_water(const NumericalCircuit& nc, Logger& log) {
 void report_negative_poles(const VscData& converters, Logger& log) {
   if (!arma::any(converters.F_dcn.elem(arma::find(converters.active)) >= 0)) return;
   log.add_warning("The negative poles of converters are left out: all power takes the positive ones");
+}
+
+/// A plan needs nothing that holds a voltage.
+void report_dark_islands(const NumericalCircuit& nc, Logger& log) {
+  const HvdcData& lines = nc.hvdc_data;
+  const Flags joining = nc.get_joining_elements(lines);
+  if (!arma::any(joining)) return;
+  const Bits fed = find_fed_buses(nc);
+  for (std::size_t k = 0; k < lines.nelm; ++k) {
+    if (!joining[k] || (fed[lines.F[k]] && fed[lines.T[k]])) continue;
+    log.add_warning("An HVDC line ends in an island without a voltage source: a power flow leaves it dark",
+                    lines.names[k]);
+  }
 }
 
 /// All that reaches a node with pumps is pumped, and all that leaves one with turbines drives these: a river between
@@ -71,6 +86,7 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
     return;
   }
   report_negative_poles(nc.vsc_data, log);
+  report_dark_islands(nc, log);
   report_rivers(nc, log);
   if (arma::any(nc.fluid_turbine_data.max_flow_rate == 0.0)) {
     log.add_warning("A turbine without `max_flow_rate` takes no water for its power");
@@ -83,6 +99,7 @@ void report_left_out_by_linear_opf(const NumericalCircuit& nc, const OptimalPowe
 void report_left_out_by_ac_opf(const NumericalCircuit& nc, const OptimalPowerFlowOptions& options, Logger& log) {
   report_water(nc, log);
   report_negative_poles(nc.vsc_data, log);
+  report_dark_islands(nc, log);
   if (arma::any(nc.battery_data.active)) {
     log.add_warning("Batteries keep their given power: the linear optimal power flow plans when they charge");
   }

@@ -4,9 +4,6 @@
 
 namespace zelk {
 
-namespace {
-
-/// The buses that are in one AC area with a source. No line can take power out of the others, or bring them to life.
 Bits find_fed_buses(const NumericalCircuit& circuit) {
   const Bits sources = find_sources(circuit);
   Bits fed(sources.size());
@@ -16,8 +13,6 @@ Bits find_fed_buses(const NumericalCircuit& circuit) {
   }
   return fed;
 }
-
-}  // namespace
 
 HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger& logger)
     : has_stations(circuit.hvdc_data.nelm), joining(circuit.hvdc_data.nelm) {

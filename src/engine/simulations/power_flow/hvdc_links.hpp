@@ -7,6 +7,10 @@
 
 namespace zelk {
 
+/// The buses that are in one AC area with a source. No HVDC line can take power out of the others, or bring them to
+/// life.
+Bits find_fed_buses(const NumericalCircuit& circuit);
+
 /// The HVDC lines of a circuit as the power flow sees them: given powers between buses, whatever islands these are in,
 /// and stations that hold voltages. The islands themselves solve lines that follow the voltage angles.
 struct HvdcLinks {
