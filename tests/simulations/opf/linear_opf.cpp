@@ -542,7 +542,9 @@ TEST_CASE("A gap between the steps that are planned gives a battery no time to c
       BatteryArgs{.bus = bus, .Enom = 1000.0, .Pmin = -40.0, .Pmax = 90.0, .min_soc = 0.0, .soc = 0.0});
   SUBCASE("between days on the time axis") {
     grid.time_array = {0.0, 3600.0, 1e6, 1e6 + 3600.0};
-    CHECK(series(optimal_power_flow(grid).battery_energy) == "36 0 36 0");
+    const auto results = optimal_power_flow(grid);
+    CHECK(series(results.battery_energy) == "36 0 36 0");
+    CHECK(std::ranges::contains(results.logger.entries, "4 h in all", &LogEntry::value));
   }
   SUBCASE("between steps that the study picks") {
     const auto results = optimal_power_flow(grid, {}, 1, std::vector<std::uint64_t>{0, 3});

@@ -59,6 +59,16 @@ bool feeds_in(const StaticGenerator& generator, std::uint64_t t) { return genera
 bool feeds_in(const ExternalGrid& grid, std::uint64_t t) { return grid.P.get(t) > 0.0; }
 bool feeds_in(const CurrentInjection& injection, std::uint64_t t) { return injection.Ir.get(t) > 0.0; }
 
+/// Whoever plans typical days sees that the gaps between them don't count.
+void report_unequal_steps(const arma::vec& time_array, auto steps, Logger& log) {
+  const arma::vec gaps = arma::diff(time_array);
+  if (gaps.is_empty() || gaps.min() == gaps.max()) return;
+  double hours = 0.0;
+  for (const std::uint64_t t : steps) hours += step_hours(time_array, t);
+  log.add_info("Steps differ in length: each counts as long as the way to its nearest neighbour", "",
+               zelk::format("{:.6g} h in all", hours));
+}
+
 /// One line for the whole study: the loads that miss the most energy, and what all of them miss.
 void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
   constexpr double noise = 1e-3;  // MWh
@@ -153,6 +163,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
 
   const std::vector<OpfPart> parts = solve_groups(study, groups, compiler, n_threads, logger, results);
   if (options.dispatch_mode == OpfDispatchMode::UnitCommitment) find_starts(groups | std::views::join, results);
+  report_unequal_steps(grid.time_array, groups | std::views::join, results.logger);
   report_overloads(study, results, groups | std::views::join, parts, results.logger);
   report_shed_loads(grid, results, groups | std::views::join, results.logger);
   results.toc();
