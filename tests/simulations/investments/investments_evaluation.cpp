@@ -128,6 +128,25 @@ TEST_CASE("nothing is built for a rounding error") {
   CHECK(arma::approx_equal(results.best_combination, arma::vec{0, 0}, "absdiff", 0.0));
 }
 
+TEST_CASE("who is beaten does not stand among the unbeaten for what a solver's tolerance leaves open") {
+  for (const double overload : {66.6666666, 50.0000498}) {
+    InvestmentsEvaluationResults results;
+    results.store_evaluations({{0, 0}, {1, 0}, {0, 1}, {1, 1}},
+                              {{1.5, overload + 4e-7, 0}, {2.3, overload, 1}, {1.4, 0, 10}, {2.2, 100.0, 11}});
+    results.finalize();
+    CHECK(arma::approx_equal(results.sorting_indices, arma::uvec{0, 2, 1, 3}, "absdiff", 0));
+  }
+}
+
+TEST_CASE("a project without a name is told by its place") {
+  MultiCircuit grid = overloaded_line();
+  grid.loads[1]->P.fill(3000.0);
+  grid.investment_groups[1]->name = "";
+  const auto said = texts(screen(grid).logger);
+  CHECK(std::ranges::contains(said, "The power flow does not converge: group 1, time step 0"));
+  CHECK(std::ranges::contains(said, "The power flow does not converge: second line + group 1, time step 0"));
+}
+
 TEST_CASE("all that NSGA-III has tried is in the results, once each after its last population") {
   MultiCircuit grid = three_bus_ring();
   for (int i = 0; i < 7; ++i) {

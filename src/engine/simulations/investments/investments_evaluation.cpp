@@ -128,7 +128,6 @@ void warn_of_short_search(const InvestmentsEvaluationOptions& options, Investmen
 /// The best compromise of all objectives counts some of them twice, or pays for a gain in one with a loss in another.
 /// Whoever looks at money and the technical score alone may find a better one.
 void warn_of_better_combination(const InvestmentGroupTable& groups, InvestmentsEvaluationResults& results) {
-  constexpr double rounding_error = 1e-9;
   const auto column = [&](const char* name) {
     return static_cast<arma::uword>(std::ranges::find(results.f_names, name) - results.f_names.begin());
   };
@@ -136,10 +135,10 @@ void warn_of_better_combination(const InvestmentGroupTable& groups, InvestmentsE
   const arma::uword technical = column("Technical score");
   if (results.best_objectives.is_empty() || technical == results.f.n_cols) return;
   const arma::vec& best = results.best_objectives;
-  const auto allowed = [&](arma::uword k) { return best[k] + rounding_error * std::abs(best[k]); };
+  const auto allowed = [&](arma::uword k) { return best[k] + solver_noise * std::abs(best[k]); };
   const arma::uvec as_good = arma::find(results.f.col(technical) <= allowed(technical));
   const arma::uword cheapest = as_good[arma::vec(results.f.submat(as_good, arma::uvec{money})).index_min()];
-  if (!(results.f(cheapest, money) < best[money] - rounding_error * std::abs(best[money]))) return;
+  if (!(results.f(cheapest, money) < best[money] - solver_noise * std::abs(best[money]))) return;
   results.logger.add_warning("Another combination costs less than the best one and is technically as good",
                              groups.describe(to_combination(results.x.row(cheapest))),
                              zelk::format("{:.6g}", results.f(cheapest, money)), zelk::format("{:.6g}", best[money]));

@@ -74,7 +74,8 @@ double InvestmentGroupTable::capex(const Combination& combination) const {
 std::string InvestmentGroupTable::describe(const Combination& combination) const {
   std::string names;
   for (std::size_t i = 0; i < size(); ++i) {
-    if (combination[i]) names += (names.empty() ? "" : " + ") + group_names[i];
+    if (!combination[i]) continue;
+    names += (names.empty() ? "" : " + ") + (group_names[i].empty() ? zelk::format("group {}", i) : group_names[i]);
   }
   return names.empty() ? "the grid as it is" : names;
 }

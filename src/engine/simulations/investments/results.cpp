@@ -27,21 +27,26 @@ arma::mat good_rows(const arma::mat& f) {
   return good.is_empty() ? f : arma::mat(f.rows(good));
 }
 
-/// The difference of each objective that is taken for a rounding error: a line that brings nothing is not to beat the
-/// grid without it by 1e-15 MW of losses.
-arma::rowvec rounding_errors(const arma::mat& f) { return 1e-9 * arma::max(arma::abs(good_rows(f))); }
+/// The difference of each objective that says nothing: a line that brings nothing is not to beat the grid without it by
+/// 1e-8 of its overloads.
+arma::rowvec noise_of(const arma::mat& f) { return solver_noise * arma::max(arma::abs(good_rows(f))); }
 
-arma::mat without_rounding_errors(arma::mat f) {
-  const arma::rowvec units = rounding_errors(f);
+/// Values that noise alone tells apart become the smallest of them.
+arma::mat without_noise(arma::mat f) {
+  const arma::rowvec noise = noise_of(f);
   for (arma::uword k = 0; k < f.n_cols; ++k) {
-    if (units[k] > 0.0) f.col(k) = arma::round(f.col(k) / units[k]) * units[k];
+    const arma::uvec order = arma::sort_index(f.col(k));
+    for (arma::uword i = 1; i < order.n_elem; ++i) {
+      const double smaller = f(order[i - 1], k);
+      if (f(order[i], k) <= smaller + noise[k]) f(order[i], k) = smaller;
+    }
   }
   return f;
 }
 
 /// Those first that none of the others dominates.
 arma::uvec unbeaten_first(const arma::mat& objectives, const arma::uvec& rows) {
-  const arma::mat f = without_rounding_errors(objectives);
+  const arma::mat f = without_noise(objectives);
   std::vector<arma::uword> sorted(rows.begin(), rows.end());
   std::ranges::stable_partition(sorted, [&](arma::uword row) {
     check_interrupt();
@@ -52,7 +57,7 @@ arma::uvec unbeaten_first(const arma::mat& objectives, const arma::uvec& rows) {
 
 /// Distance of each row from the best values, in ranges of the objectives.
 arma::vec distances_from_ideal(const arma::mat& f) {
-  const arma::rowvec no_range = rounding_errors(f);
+  const arma::rowvec no_range = noise_of(f);
   // Combinations that cannot stand would make all others look alike.
   const arma::mat scored = good_rows(f);
   const arma::rowvec ideal = arma::min(scored);

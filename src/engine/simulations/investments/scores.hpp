@@ -13,6 +13,9 @@ namespace zelk {
 /// All objectives of a combination that cannot stand. Whatever reaches it is as bad.
 constexpr double penalty = 1e12;
 
+/// What a solver's tolerance leaves open of an objective, as a share of its largest value.
+constexpr double solver_noise = 1e-6;
+
 /// What a study makes of a combination, and what it has to say.
 struct Score {
   arma::rowvec objectives;
