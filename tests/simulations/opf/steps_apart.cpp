@@ -23,7 +23,7 @@ MultiCircuit random_grid(unsigned seed, OpfDispatchMode mode) {
   };
   const auto chance = [&](double probability) { return between(0.0, 1.0) < probability; };
   MultiCircuit grid = two_buses(14);
-  while (grid.buses.size() < 20) add_bus(grid, {});  // enough for steps to be worth a model each
+  while (grid.buses.size() < 300) add_bus(grid, {});  // enough for steps to be worth a model each
   grid.lines[0]->rate().fill(between(60.0, 150.0));
   const auto load = add_load(grid, {.bus = grid.buses[1], .Cost = 300.0});
   for (std::size_t t = 0; t < grid.nt; ++t) load->P.set(t, (t < 7 ? 80.0 : 140.0) * between(0.95, 1.0));

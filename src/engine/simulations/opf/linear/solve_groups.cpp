@@ -83,13 +83,14 @@ void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts
   for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
 }
 
-/// Whether one model for steps that may be tied takes hardly longer than one for each, as measured on grids of 2 to
-/// 1,000 buses. With integers that ends far earlier.
+/// Whether one model for steps that may be tied takes no longer than one for each, as measured on grids of 5 to 2,869
+/// buses. With integers that ends far earlier, and with losses, for which a model is solved again and again.
 bool is_small(const LinearOpfStudy& study, std::size_t steps) {
   const OptimalPowerFlowOptions& options = study.options;
+  const bool has_losses = options.add_losses_approximation;
   const bool has_ramps_alone = options.dispatch_mode == OpfDispatchMode::Normal && options.ramp_constraints;
-  const std::size_t most = has_ramps_alone ? 30000 : 300;  // buses and units, counted at each step
-  return steps * (study.grid.buses.size() + study.grid.generators.size()) <= most;
+  const std::size_t most = has_ramps_alone ? (has_losses ? 30000 : 150000) : (has_losses ? 300 : 4000);
+  return steps * (study.grid.buses.size() + study.grid.generators.size()) <= most;  // counted at each step
 }
 
 /// Joins neighbours whose plans don't agree, so that they are solved as one, and takes groups apart that were tried as
