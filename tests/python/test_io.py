@@ -24,7 +24,7 @@ Q
 """
 
 
-@pytest.mark.parametrize("encoding", ["utf-8", "latin-1"])
+@pytest.mark.parametrize("encoding", ["utf-8", "utf-8-sig", "latin-1"])
 @pytest.mark.parametrize("name, text", [("Case.M", CASE), ("case.matpower", CASE), ("m.RAW", RAW)])
 def test_a_file_becomes_a_grid(tmp_path, name, text, encoding):
     file = tmp_path / name

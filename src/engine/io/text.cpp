@@ -26,6 +26,7 @@ std::optional<std::string> read_text_file(const std::string& file_name) {
     text.resize(end + static_cast<std::size_t>(file.gcount()));
   }
   if (file.bad()) return std::nullopt;  // a folder, for one
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
   return text;
 }
 

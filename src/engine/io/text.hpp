@@ -14,7 +14,7 @@ namespace zelk {
 template <typename Record>
 using Entry = std::variant<std::int32_t Record::*, double Record::*, std::string Record::*>;
 
-/// The bytes of a file; nothing when it cannot be read.
+/// The bytes of a file without the byte order mark of some editors; nothing when it cannot be read.
 std::optional<std::string> read_text_file(const std::string& file_name);
 
 constexpr bool is_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
