@@ -92,10 +92,10 @@ TEST_CASE("buses take names from a list in which a name may be missing") {
   const std::string bus = " 1" + zeros(11) + ";";
   const MatpowerCase data =
       parse("mpc.bus = [1" + bus + "2" + bus + "3" + bus + "4" + bus + "5" + bus +
-            "];\nmpc.bus_name = {\n 'North  1';\n ''; % none\n 'Z\xFCrich; O''Brien %1, }';\n 'C' };");
+            "];\nmpc.bus_name = {\n 'North  1';\n ''; % none\n 'Z\xFCrich; O''Brien %1, }';\n \"C, O'Hara\" };");
   Texts names;
   for (const MatpowerBus& bus : data.buses) names.push_back(bus.name);
-  CHECK(names == Texts{"North  1", "2", "Z\xC3\xBCrich; O'Brien %1, }", "C", "5"});
+  CHECK(names == Texts{"North  1", "2", "Z\xC3\xBCrich; O'Brien %1, }", "C, O'Hara", "5"});
 }
 
 TEST_CASE("cost polynomials count back from the constant") {
@@ -215,6 +215,17 @@ TEST_CASE("statements below a condition are carried out when it holds, and refus
     CHECK(data.base_mva == c.base_mva);
     CHECK(log_of(data.logger, LogSeverity::Error) == Texts(c.refused, "The statement is not carried out|mpc.baseMVA"));
   }
+}
+
+TEST_CASE("a few statements do not fill the memory") {
+  std::string ones;
+  for (int i = 0; i < 75; ++i) ones += " 1";
+  // Each index takes out as many rows and columns as it has elements: 75² of them, then 75⁴, a quarter of a GB.
+  const MatpowerCase data = parse("mpc.bus = [];\na = [" + ones +
+                                  "];\nb = a(a, a);\nc = b(b, b);\nmpc.baseMVA = b(1);\nmpc.bus(1, 1) = c(1);");
+  CHECK(data.base_mva == 1.0);
+  REQUIRE(data.logger.entries.size() == 1);
+  CHECK(data.logger.entries[0].value == "unknown: c");
 }
 
 TEST_CASE("the base power is a number") {

@@ -106,7 +106,10 @@ NamedValues CaseProgram::names() {
       spend(*this, value.n_elem);
       if (indices.empty()) return value;
       if (indices.size() == 1) return arma::mat(value.elem(positions(indices[0], value.n_elem)));
-      return arma::mat(value.submat(positions(indices[0], value.n_rows), positions(indices[1], value.n_cols)));
+      const arma::uvec rows = positions(indices[0], value.n_rows);
+      const arma::uvec columns = positions(indices[1], value.n_cols);
+      spend(*this, rows.n_elem * columns.n_elem);
+      return arma::mat(value.submat(rows, columns));
     }
     for (const ColumnName& column : column_names) {
       if (column.name == name && indices.empty()) return scalar(column.column);

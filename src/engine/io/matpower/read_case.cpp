@@ -17,6 +17,23 @@ namespace zelk {
 
 namespace {
 
+/// Tells texts in quotes of either kind from what is around them. None goes on in the next line.
+class Quotes {
+ public:
+  /// Whether the next character belongs to such a text. The quote that ends it doesn't.
+  bool hold(char c) {
+    if (c == open_ || c == '\n') {
+      open_ = 0;
+    } else if (open_ == 0 && (c == '\'' || c == '"')) {
+      open_ = c;
+    }
+    return open_ != 0;
+  }
+
+ private:
+  char open_ = 0;  // the quote that has begun the text
+};
+
 /// The text without comments, and with continued lines joined.
 std::string strip_comments(std::string_view text, Logger& logger) {
   std::string code;
@@ -30,11 +47,10 @@ std::string strip_comments(std::string_view text, Logger& logger) {
       if (content == "%}") --depth;
       continue;
     }
-    bool quoted = false;
+    Quotes quotes;
     bool continued = false;
     for (std::size_t i = 0; i < line.size(); ++i) {
-      if (line[i] == '\'') quoted = !quoted;
-      if (quoted) {
+      if (quotes.hold(line[i])) {
         code += line[i];
         continue;
       }
@@ -56,11 +72,9 @@ std::string_view text_in_brackets(std::string_view text, char open, char close, 
     logger.add_warning("The value is no table and is not read", key);
     return {};
   }
-  bool quoted = false;
+  Quotes quotes;
   for (std::size_t i = begin + 1; i < text.size(); ++i) {
-    if (text[i] == '\'') quoted = !quoted;
-    if (text[i] == '\n') quoted = false;
-    if (!quoted && text[i] == close) return text.substr(begin + 1, i - begin - 1);
+    if (!quotes.hold(text[i]) && text[i] == close) return text.substr(begin + 1, i - begin - 1);
   }
   logger.add_error("The table has no end and is not read", key);
   return {};
@@ -132,10 +146,10 @@ std::vector<std::string> parse_cell_texts(std::string_view block) {
       continue;
     }
     std::string cell;
-    if (block[i] == '\'') {
+    if (const char quote = block[i]; quote == '\'' || quote == '"') {
       for (++i; i < block.size() && block[i] != '\n'; ++i) {
-        if (block[i] == '\'' && !block.substr(i + 1).starts_with('\'')) break;
-        if (block[i] == '\'') ++i;  // a doubled quote is one within the text
+        if (block[i] == quote && !block.substr(i + 1).starts_with(quote)) break;
+        if (block[i] == quote) ++i;  // a doubled quote is one within the text
         cell += block[i];
       }
       ++i;
@@ -280,13 +294,11 @@ void read_value(CaseProgram& program, const std::string& key, std::string_view v
 /// ends in front of the next table.
 std::string_view take_statement(std::string_view& text) {
   int depth = 0;
-  bool quoted = false;
+  Quotes quotes;
   std::size_t end = 0;
   for (; end < text.size(); ++end) {
     const char c = text[end];
-    if (c == '\n') quoted = false;
-    if (c == '\'') quoted = !quoted;
-    if (quoted) continue;
+    if (quotes.hold(c)) continue;
     if (c == '(' || c == '[' || c == '{') ++depth;
     if (c == ')' || c == ']' || c == '}') depth = std::max(depth - 1, 0);
     if (depth == 0 ? c == ';' || c == ',' || c == '\n' : text.substr(end).starts_with("\nmpc.")) break;
