@@ -405,6 +405,17 @@ TEST_CASE("a transformer with three windings sets them, and computes them from a
   CHECK(read(R"("Vsc12": "20")").windings[0]->X == doctest::Approx(0.1));
 }
 
+TEST_CASE("a transformer with three windings brings the star that its archive leaves out") {
+  const std::string windings = R"("bus1": "A", "winding1": "W1", "x12": 0.1)";
+  for (const auto& [star, n_buses] : {std::pair{"", 2}, {R"(, "bus0": "A")", 1}, {R"(, "bus0": "None")", 1}}) {
+    const MultiCircuit grid = read_archive({{"bus", R"([{"idtag": "A"}])"},
+                                            {"windings", R"([{"idtag": "W1"}])"},
+                                            {"transformer3w", "[{" + windings + star + "}]"}});
+    CHECK(grid.buses.size() == n_buses);
+    if (n_buses == 2) CHECK(grid.windings[0]->bus_to == grid.buses[1]);
+  }
+}
+
 TEST_CASE("windings keep their own values where their transformer has none") {
   const std::string star = R"("bus0": "0", "bus1": "A", "bus2": "B", "bus3": "C", "winding1": "W1", "winding2": "W2",
                               "winding3": "W3", "V1": 10, "V2": 10, "V3": 10, "rate1": 50)";

@@ -1,5 +1,6 @@
 #include "engine/io/archive/read_model_archive.hpp"
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <functional>
@@ -170,12 +171,21 @@ class DeviceReader {
       take_room(1);
       read_device({JsonObject(object), lookup_, logger_, grid_.nt, grid_.Sbase, key}, static_cast<ReadAs&>(*device));
       if constexpr (std::is_same_v<T, TransformerNW>) take_room(device->winding_count());
+      if constexpr (std::is_same_v<T, Transformer3W>) add_missing_star(*device);
     } catch (const std::exception& error) {
       logger_.add_error("The archive cannot be read beyond this device", device->name, error.what(), "", entry, "",
                         key);
       rethrow_with_note(place_text(entry, device->name, key));
     }
     lookup_.register_device(device, logger_);
+  }
+
+  /// Windings of the archive may end at a star that it leaves out, and that the transformer has made itself.
+  void add_missing_star(const Transformer3W& transformer) {
+    const auto& star = transformer.bus0();
+    const auto is_listed = [&](const auto& winding) { return winding && lookup_.get<Winding>(winding->idtag); };
+    if (!star || lookup_.get<Bus>(star->idtag)) return;
+    if (std::ranges::any_of(transformer.windings(), is_listed)) grid_.add_bus(star);
   }
 
   void take_room(std::size_t devices) {
