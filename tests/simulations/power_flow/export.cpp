@@ -25,6 +25,18 @@ TEST_CASE("an archive has a file for every result and every family") {
                                        "reports/convergence_reports.csv"});
 }
 
+TEST_CASE("the tables of branches begin with powers, currents and taps") {
+  const test::Folder folder;
+  const MultiCircuit grid = test::two_buses();
+  export_csv_zip(results_for(grid, {0}), folder.file("results.zip"), grid);
+  std::vector<std::string> tables = list_zip_entries(open_zip(folder.file("results.zip")));
+  std::erase_if(tables, [](const std::string& name) { return !name.contains("/branch_") || name.contains("_r."); });
+  CHECK(tables == std::vector<std::string>{"results/branch_sf_i.csv", "results/branch_st_i.csv",
+                                           "results/branch_if_i.csv", "results/branch_it_i.csv",
+                                           "results/branch_tap_module.csv", "results/branch_tap_angle.csv",
+                                           "results/branch_loading_i.csv", "results/branch_losses_i.csv"});
+}
+
 TEST_CASE("an archive tells results, devices and solver attempts") {
   const test::Folder folder;
   MultiCircuit grid = test::empty_grid(2);

@@ -29,7 +29,8 @@ struct PowerFlowSeries {
   arma::mat losses_vsc;
   arma::mat loading_vsc;
 
-  static constexpr auto series() {
+  /// Exported tables stand in this order, those of taps behind the currents.
+  static constexpr auto series(auto... taps) {
     using S = PowerFlowSeries;
     using G = CircuitSizes;
     using N = NumericPowerFlowResults;
@@ -42,6 +43,7 @@ struct PowerFlowSeries {
         Series{"St", "branch_st", &S::St, &G::nbr, "Power into each branch at its to end (MVA).", &N::St},
         Series{"If", "branch_if", &S::If, &G::nbr, "Current into each branch at its from end (pu).", &N::If},
         Series{"It", "branch_it", &S::It, &G::nbr, "Current into each branch at its to end (pu).", &N::It},
+        taps...,
         Series{"loading", "branch_loading", &S::loading, &G::nbr,
                "Power into each branch at its from end, per unit of its rating. It is complex: `abs(loading) > 1` "
                "finds the overloads of that end. The rating limits the power at the to end as well.",
@@ -110,12 +112,12 @@ class PowerFlowResults : public ResultsTemplate, public PowerFlowSeries {
     using G = CircuitSizes;
     using N = NumericPowerFlowResults;
     return std::tuple_cat(
-        PowerFlowSeries::series(),
-        std::tuple{
+        PowerFlowSeries::series(
             Series{"tap_module", "branch_tap_module", &P::tap_module, &G::nbr,
                    "Tap ratio of each branch (pu): above 1 it lowers the voltage at the to end.", &N::tap_module},
             Series{"tap_angle", "branch_tap_angle", &P::tap_angle, &G::nbr,
-                   "Phase shift of each branch (rad): a positive one makes the to end lag.", &N::tap_angle},
+                   "Phase shift of each branch (rad): a positive one makes the to end lag.", &N::tap_angle}),
+        std::tuple{
             Series{"gen_p", "generator_p", &P::gen_p, &G::ngen, "Active power that each generator feeds in (MW).",
                    &N::gen_p},
             Series{"gen_q", "generator_q", &P::gen_q, &G::ngen, "Reactive power that each generator feeds in (MVAr).",
