@@ -154,7 +154,9 @@ TEST_CASE("a copied transformer is linked to other windings without touching eit
   const auto winding = std::make_shared<Winding>(*source.winding1());
   winding->R = 7.0;
   Transformer3W copy = source;
-  copy.relink({bus(1), bus(132), nullptr, nullptr}, {winding, nullptr, nullptr});
+  copy.relink([&]<typename Device>(std::shared_ptr<Device>& reference) {
+    if constexpr (std::same_as<Device, Winding>) reference = reference == source.winding1() ? winding : nullptr;
+  });
   CHECK(copy.winding1() == winding);
   CHECK(winding->R == 7.0);
   CHECK(source.winding1()->bus_from == source.bus1());

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "engine/compiler/compile.hpp"
+#include "tests/compiler/same_circuit.hpp"
 #include "tests/grid/every_kind.hpp"
 
 using namespace zelk;
@@ -14,7 +16,6 @@ TEST_CASE("a deep copy has a device of its own for each device of the grid") {
   CHECK(copy.idtag == grid.idtag);
   CHECK(copy.name == "grid");
   CHECK(arma::approx_equal(copy.time_array, grid.time_array, "absdiff", 0.0));
-  grid.transformers_nw.clear();  // represented by their windings
 #define KIND(list, Class, singular, words)             \
   REQUIRE(copy.list.size() == grid.list.size());       \
   for (std::size_t i = 0; i < grid.list.size(); ++i) { \
@@ -112,6 +113,23 @@ TEST_CASE("a deep copy keeps edited windings and leaves the grid's own alone") {
   CHECK(star.winding1()->rate().get(0) == 42.0);
   CHECK(grid.transformer_3ws[0]->winding1() == grid.windings[0]);
   CHECK(grid.windings[0]->bus_from == grid.buses[0]);
+
+  grid.transformers_nw[0]->add_winding();  // without a bus it is in no list
+  const auto without = grid.deep_copy().transformers_nw[0];
+  CHECK(without->winding_count() == 2);
+  CHECK(without->all_connected());
+}
+
+TEST_CASE("a deep copy is the same grid to studies, also where each kind numbers its devices from 0") {
+  MultiCircuit grid = test::every_kind(3);
+#define KIND(list, Class, singular, words) \
+  for (std::size_t i = 0; i < grid.list.size(); ++i) grid.list[i]->idtag = std::to_string(i);
+#include "engine/grid/device_kinds.def"
+  grid.vscs[0]->control1.fill(ConverterControlType::Vm_ac);
+  Logger logger;
+  for (std::size_t t = 0; t < grid.nt; ++t) {
+    test::check_same(compile(grid.deep_copy(), logger, t), compile(grid, logger, t));
+  }
 }
 
 TEST_CASE("references follow the idtag, or are dropped") {

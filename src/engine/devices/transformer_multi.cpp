@@ -49,11 +49,6 @@ Transformer3W::Transformer3W(Transformer3WArgs a)
   delta_to_star();
 }
 
-void Transformer3W::relink(Buses buses, Windings windings) {
-  buses_ = std::move(buses);
-  windings_ = std::move(windings);
-}
-
 void Transformer3W::set_bus(std::size_t i, std::shared_ptr<Bus> bus) {
   buses_[i] = std::move(bus);
   if (i == 0 && buses_[0]) buses_[0]->Vnom = star_voltage;

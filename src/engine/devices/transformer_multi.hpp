@@ -107,8 +107,13 @@ class Transformer3W : public PhysicalDevice {
   const Buses& buses() const { return buses_; }  // the star bus first
   const Windings& windings() const { return windings_; }
 
-  /// Names other buses and windings and leaves them as they are: for a copy, whose windings hold their values already.
-  void relink(Buses buses, Windings windings);
+  /// Aims each reference at another bus or winding and leaves that as it is: for a copy, whose windings hold their
+  /// values already.
+  template <typename Aim>
+  void relink(const Aim& aim) {
+    for (auto& bus : buses_) aim(bus);
+    for (auto& winding : windings_) aim(winding);
+  }
 
   /// Runs each winding from its bus to the star bus.
   void connect_windings();
@@ -190,6 +195,17 @@ class TransformerNW : public PhysicalDevice {
                                        const std::string& w_idtag = "", double nominal_voltage = -1.0,
                                        double nominal_power = 0.0);
   std::shared_ptr<Winding> delete_winding(std::size_t index);
+
+  /// As a `Transformer3W` does. Windings that the grid doesn't list have no copy: they go.
+  template <typename Aim>
+  void relink(const Aim& aim) {
+    aim(bus0_);
+    for (std::size_t k = winding_count(); k-- > 0;) {
+      aim(buses_[k]);
+      aim(windings_[k]);
+      if (!windings_[k]) delete_winding(k);
+    }
+  }
 
   const std::shared_ptr<Bus>& get_bus(std::size_t index) const { return buses_.at(index); }
   const std::shared_ptr<Winding>& get_winding(std::size_t index) const { return windings_.at(index); }

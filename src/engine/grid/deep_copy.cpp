@@ -19,7 +19,7 @@ DeviceList<T> clone_device_list(const DeviceList<T>& list) {
   return clones;
 }
 
-/// The clones by idtag, for each class that devices refer to. Of several with one idtag, the last counts.
+/// The clones by kind and idtag, for each class that devices refer to. Of several with one idtag, the last counts.
 class Clones {
  public:
   /// References find the clones of a list by their own class and by its bases.
@@ -28,7 +28,7 @@ class Clones {
     const auto add_as = [&]<typename T>(ByIdtag<T>& clones) {
       if constexpr (std::derived_from<Device, T>) {
         for (const auto& device : list) {
-          if (device) clones[device->idtag] = device;
+          if (device) clones[{device->device_type, device->idtag}] = device;
         }
       }
     };
@@ -54,13 +54,13 @@ class Clones {
 
  private:
   template <typename T>
-  struct ByIdtag : phmap::flat_hash_map<std::string_view, std::shared_ptr<EditableDevice>> {};
+  struct ByIdtag : phmap::flat_hash_map<std::pair<DeviceType, std::string_view>, std::shared_ptr<EditableDevice>> {};
 
   template <typename T>
   std::shared_ptr<T> find(const std::shared_ptr<T>& device) const {
     if (!device) return nullptr;
     const auto& clones = std::get<ByIdtag<T>>(clones_);
-    const auto clone = clones.find(device->idtag);
+    const auto clone = clones.find({device->device_type, device->idtag});
     return clone == clones.end() ? nullptr : std::static_pointer_cast<T>(clone->second);
   }
 
@@ -100,12 +100,10 @@ void relink(const Clones& clones, Vsc& vsc) {
   clones.relink(vsc.control2_dev);
 }
 
-void relink(const Clones& clones, Transformer3W& transformer) {
-  auto buses = transformer.buses();
-  auto windings = transformer.windings();
-  for (auto& bus : buses) clones.relink(bus);
-  for (auto& winding : windings) clones.relink(winding);
-  transformer.relink(std::move(buses), std::move(windings));
+template <typename Transformer>
+  requires requires(Transformer transformer) { transformer.windings(); }
+void relink(const Clones& clones, Transformer& transformer) {
+  transformer.relink([&](auto& reference) { clones.relink(reference); });
 }
 
 void relink(const Clones& clones, InjectionParent& injection) { clones.relink(injection.bus); }
@@ -136,7 +134,6 @@ MultiCircuit MultiCircuit::deep_copy() const {
   for (std::size_t t = 0; t < time_array.n_elem; ++t) copy.set_time_at(t, time_array[t]);
 #define KIND(list, Class, singular, words) copy.list = clone_device_list(list);
 #include "engine/grid/device_kinds.def"
-  copy.transformers_nw.clear();
 
   Clones clones;
 #define KIND(list, Class, singular, words) clones.add(copy.list);

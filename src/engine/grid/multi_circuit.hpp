@@ -20,7 +20,7 @@ class MultiCircuit : public Assets {
 
   /// A grid with devices of its own, which refer to one another as the originals do. Any number of threads may copy one
   /// grid. Owners, facilities, catalogue entries, fuels and the groups of contingencies and remedial actions that
-  /// devices refer to stay shared; transformers with N windings are represented by their windings alone.
+  /// devices refer to stay shared.
   MultiCircuit deep_copy() const;
 
   void print_stats() const override;
