@@ -509,7 +509,7 @@ TEST_CASE("DC links carry their schedule") {
     bool active;
     double Pset;
   };
-  for (const Case& c : {Case{"1,7.85,100,500", true, 100.0}, Case{"1,7.85,-100,500", true, 100.0},
+  for (const Case& c : {Case{"1,7.85,100,500", true, 100.0}, Case{"1,7.85,-100,500", true, 100.314},
                         Case{"2,7.85,1000,500", true, 500.0}, Case{"0,7.85,100,500", false, 100.0}}) {
     CAPTURE(c.control);
     Logger logger;
@@ -518,7 +518,7 @@ TEST_CASE("DC links carry their schedule") {
     const HvdcLine& link = *grid.hvdc_lines.at(0);
     CHECK(link.name == "1_3_1");
     CHECK(link.active.get(0) == c.active);
-    CHECK(link.Pset.get(0) == c.Pset);
+    CHECK(link.Pset.get(0) == doctest::Approx(c.Pset));
     CHECK(Numbers{link.min_firing_angle_f, link.max_firing_angle_t} == Numbers{7.5, 21.0});
     const Texts warnings{"The link regulates a voltage without the reactive limits of the file|1_3_1"};
     CHECK(log_of(logger, LogSeverity::Warning) == (c.active ? warnings : Texts{}));
@@ -542,8 +542,8 @@ TEST_CASE("DC links carry their schedule") {
                    {"power factor 0.95 at bus 1"}},
            VscCase{33,
                    "VSC DC LINE",
-                   "1,1,1,150,1,0,0,0,100,0,1,100,-100,2\n3,2,1,50,1,0,0,0,100,0,1,50,-100\n",
-                   {50, 1.0, 1.0, 100},
+                   "1,1,1,150,1,0,0,0,100,0,1,100,-100,2\n3,2,1,-50,1,0,0,0,100,0,1,50,-100\n",
+                   {-50, 1.0, 1.0, 100},
                    true,
                    {"2", "-100 to 50 MVAr at bus 3"}},
            VscCase{33, "VSC DC LINE", "1,0,1,150,1.05\n3,2,1,-20,0.98\n", {-20, 1.05, 0.98, 9999}, false},
@@ -564,21 +564,23 @@ TEST_CASE("a DC link loses what its direct current does") {
   struct Case {
     const char* group;
     const char* link;
-    double losses;  // MW; 0: no current would do
+    double Pset;    // MW: what the link delivers, and its losses
+    double losses;  // 0: no current would do
   };
   const char* lcc = "TWO-TERMINAL DC";  // MDC, RDC, SETVL, VSCHD, VCMOD, RCOMP
   const char* vsc = "VSC DC LINE";
   for (const Case& c : {
-           Case{lcc, "'DC',1,100,84,400,0,0\n1,2\n3,2\n", 4.0},     // 400 kV at the inverter
-           Case{lcc, "'DC',1,100,84,420,0,100\n1,2\n3,2\n", 4.0},   // 420 kV at the rectifier
-           Case{lcc, "'DC',1,100,-80,420,0,100\n1,2\n3,2\n", 4.0},  // 80 MW at the inverter
-           Case{lcc, "'DC',2,100,200,400,0,0\n1,2\n3,2\n", 4.0},    // a given current
-           Case{lcc, "'DC',1,20,30,1,0,0\n1,2\n3,2\n", 28.8},
-           Case{lcc, "'DC',1,20,-30,1,0,20\n1,2\n3,2\n", 0.0},
-           Case{lcc, "'DC',1,20,-30,1,0,0\n1,2\n3,2\n", 0.0},  // 18 GW to deliver 30 MW
-           Case{vsc, "'V',1,100\n1,1,1,420,1\n3,2,1,80,1\n", 4.0},
-           Case{vsc, "'V',1,100\n1,1,1,400,1\n3,2,1,-84,1\n", 4.0},
-           Case{vsc, "'V',1,20\n1,1,1,1,1\n3,2,1,30,1\n", 0.0},
+           Case{lcc, "'DC',1,100,84,400,0,0\n1,2\n3,2\n", 84, 4.0},     // 400 kV at the inverter
+           Case{lcc, "'DC',1,100,84,420,0,100\n1,2\n3,2\n", 84, 4.0},   // 420 kV at the rectifier
+           Case{lcc, "'DC',1,100,-80,420,0,100\n1,2\n3,2\n", 84, 4.0},  // 80 MW at the inverter
+           Case{lcc, "'DC',2,100,200,400,0,0\n1,2\n3,2\n", 80, 4.0},    // a given current
+           Case{lcc, "'DC',1,20,30,1,0,0\n1,2\n3,2\n", 30, 28.8},
+           Case{lcc, "'DC',1,20,-30,1,0,20\n1,2\n3,2\n", 30, 0.0},
+           Case{lcc, "'DC',1,20,-30,1,0,0\n1,2\n3,2\n", 30, 0.0},  // 18 GW to deliver 30 MW
+           Case{vsc, "'V',1,100\n1,1,1,420,1\n3,2,1,80,1\n", 84, 4.0},
+           Case{vsc, "'V',1,100\n1,2,1,80,1\n3,1,1,420,1\n", -84, 4.0},
+           Case{vsc, "'V',1,100\n1,1,1,400,1\n3,2,1,-84,1\n", -84, 4.0},
+           Case{vsc, "'V',1,20\n1,1,1,1,1\n3,2,1,30,1\n", 30, 0.0},
        }) {
     CAPTURE(c.link);
     Logger logger;
@@ -588,6 +590,7 @@ TEST_CASE("a DC link loses what its direct current does") {
     const bool is_told = std::ranges::any_of(
         logger.entries, [](const LogEntry& entry) { return entry.msg.contains("too low for its power"); });
     CHECK(is_told == (c.losses == 0.0));
+    CHECK(link.Pset.get(0) == doctest::Approx(c.Pset).epsilon(0.001));
     const double I = link.Pset.get(0) / link.bus_from->Vnom;
     if (c.losses > 0.0) CHECK(link.r * I * I == doctest::Approx(c.losses).epsilon(0.01));
   }

@@ -19,15 +19,16 @@ std::string link_code(std::int32_t from, std::int32_t to) { return zelk::format(
 struct DcVoltage {
   double V;  // 0: unknown
   double a;
+  bool is_delivered = false;  // the power that is held: the link has to send what it loses, too
 };
 
-/// The losses of a link are r I², with the current at the AC voltage that it holds where its power P enters. This
-/// resistance makes them those of the direct current,
+/// The losses of a link are r I², with the current at the AC voltage that it holds where its power enters. This
+/// resistance makes them those of the direct current, where the link holds P and sends Pset,
 ///
-///     (V + a I) I = P     so that     I = 2 P / (V + √(V² + 4 a P)),     r = RDC (I Vac / P)²
+///     (V + a I) I = P     so that     I = 2 P / (V + √(V² + 4 a P)),     r = RDC (I Vac / Pset)²
 ///
 /// Where no current would do, or it would burn more than P, the link is off.
-void set_resistance(const RawConversion& raw, HvdcLine& link, double RDC, const DcVoltage& at) {
+void set_losses(const RawConversion& raw, HvdcLine& link, double RDC, const DcVoltage& at) {
   link.r = RDC;
   if (!(at.V > 0.0)) return;
   const double ac_voltage =
@@ -35,8 +36,11 @@ void set_resistance(const RawConversion& raw, HvdcLine& link, double RDC, const 
   const double P = std::abs(link.Pset.get(0));
   const double square = at.V * at.V + 4.0 * at.a * P;
   const double I_by_P = 2.0 / (at.V + std::sqrt(std::max(square, 0.0)));
-  link.r = RDC * std::pow(ac_voltage * I_by_P, 2);
-  const bool can_carry = square >= 0.0 && RDC * I_by_P * I_by_P * P <= 1.0;
+  const double lost_share = RDC * I_by_P * I_by_P * P;
+  const bool can_carry = square >= 0.0 && lost_share <= 1.0;
+  const double Pset_by_P = at.is_delivered && can_carry ? 1.0 + lost_share : 1.0;
+  link.Pset.fill(link.Pset.get(0) * Pset_by_P);
+  link.r = RDC * std::pow(ac_voltage * I_by_P / Pset_by_P, 2);
   if (can_carry || !link.active.get(0)) return;
   link.active.fill(false);
   raw.logger.add_warning("The DC voltage of the link is too low for its power: it is switched off", link.name,
@@ -62,7 +66,8 @@ double scheduled_power(const PsseTwoTerminalDcLine& record) {
 /// scheduled current counts its power at VSCHD.
 DcVoltage scheduled_voltage(const PsseTwoTerminalDcLine& record) {
   if (record.MDC == holds_dc_current) return {record.VSCHD, 0.0};
-  return {record.VSCHD, (record.SETVL < 0.0 ? 0.0 : record.RDC) - record.RCOMP};
+  if (record.SETVL < 0.0) return {record.VSCHD, -record.RCOMP, record.MDC == holds_dc_power};
+  return {record.VSCHD, record.RDC - record.RCOMP};
 }
 
 void convert_two_terminal_lines(RawConversion& raw) {
@@ -82,7 +87,7 @@ void convert_two_terminal_lines(RawConversion& raw) {
                                                               .max_firing_angle_f = rectifier.ANMX,
                                                               .min_firing_angle_t = inverter.ANMN,
                                                               .max_firing_angle_t = inverter.ANMX});
-    set_resistance(raw, *link, record.RDC, scheduled_voltage(record));
+    set_losses(raw, *link, record.RDC, scheduled_voltage(record));
     if (link->active.get(0)) report_limits(raw, code, "none: it is line-commutated");
     raw.grid.add_hvdc_line(link);
   }
@@ -103,7 +108,8 @@ DcVoltage scheduled_voltage(const PsseVscDcLine& record) {
   const auto& [first, second] = record.converters;
   if (first.TYPE != holds_dc_voltage && second.TYPE != holds_dc_voltage) return {0.0, 0.0};
   const auto& [voltage, power] = first.TYPE == holds_dc_voltage ? std::tie(first, second) : std::tie(second, first);
-  return {voltage.DCSET, power.DCSET < 0.0 ? record.RDC : -record.RDC};
+  if (power.DCSET < 0.0) return {voltage.DCSET, record.RDC};
+  return {voltage.DCSET, -record.RDC, true};
 }
 
 void check_voltage_control(const RawConversion& raw, const std::string& code, const PsseVscConverter& converter,
@@ -143,7 +149,7 @@ void convert_vsc_lines(RawConversion& raw) {
                                                               .pset = scheduled_power(first, second),
                                                               .Vset_f = voltage_set_point(first),
                                                               .Vset_t = voltage_set_point(second)});
-    set_resistance(raw, *link, record.RDC, scheduled_voltage(record));
+    set_losses(raw, *link, record.RDC, scheduled_voltage(record));
     if (link->active.get(0)) {
       for (const PsseVscConverter& converter : record.converters) check_voltage_control(raw, code, converter, rate);
     }
