@@ -386,7 +386,8 @@ TEST_CASE("lines take their ratings and the shunts at their ends along") {
     const Line& line = *grid.lines.at(0);
     CHECK(line.name == "1_3_1");
     CHECK(line.bus_to == grid.buses[2]);
-    CHECK(Numbers{line.R, line.X, line.B, line.rate().get(0)} == Numbers{0.01, 0.1, 0.02, 100});
+    CHECK(Numbers{line.R, line.X, line.B, line.rate().get(0), line.design_rate.get(0)} ==
+          Numbers{0.01, 0.1, 0.02, 100, 100});
     CHECK(line.contingency_factor.get(0) == 1.2);
     CHECK(line.protection_rating_factor.get(0) == 1.5);
     CHECK(line.active.get(0));
@@ -439,7 +440,7 @@ TEST_CASE("transformer data come in several units") {
   };
   for (const Case& c : {
            // Buses of 138 and 13.8 kV
-           Case{"1,1,1,0.1,-0.2", "0.01,0.1,50", "1.05,0|1.0,0", 1.05, {0.01, 0.1, 0.1, -0.2}},
+           Case{"1,1,1,0.1,-0.2", "0.01,0.1,50", "1.05,0|1.0,0", 1.05, {0.01, 0.1, 0.11025, -0.2205}},
            Case{"1,0,1,0,0", "0.01,0.1,50", "1.0,144.9|1.0,13.8", 138.0 / 144.9, {0.01, 0.1, 0, 0}},
            Case{"2,2,1,0,0", "0.01,0.1,50", "144.9,0|13.8,0", 1.05, {0.02, 0.2, 0, 0}},
            Case{"3,2,1,0,0", "0.01,0.1,0", "1.05,138|1.0,13.8", 1.05, {0.01, 0.1, 0, 0}},
@@ -624,6 +625,7 @@ TEST_CASE("switches and substations come with version 34") {
   REQUIRE(grid.switches.size() == 2);
   CHECK(grid.switches[0]->name == "S1");
   CHECK(grid.switches[0]->rate().get(0) == 100.0);
+  CHECK(grid.switches[0]->design_rate.get(0) == 100.0);
   CHECK(grid.switches[0]->X == 0.0001);
   CHECK(grid.switches[0]->active.get(0));
   CHECK(grid.switches[1]->name == "S2");

@@ -89,6 +89,29 @@ TEST_CASE("voltages behind lines and transformers are those of the format") {
   }
 }
 
+TEST_CASE("a transformer has the iron losses of its file, whatever its rated voltages") {
+  struct Case {
+    const char* core;  // CM, MAG1, MAG2
+    const char* windings;
+    double voltage;  // of the first winding where it loses 1 MW, per unit of its bus
+  };
+  for (const Case& c : {
+           Case{"1,0.01,0", "1.0,0\n1.0,0", 1.0},
+           Case{"1,0.01,0", "1.0,245\n1.0,22", 1.0},
+           Case{"1,0.01,0", "1.0,1\n1.0,1", 1.0},
+           Case{"1,0.01,0", "1.05,0\n0.9,0", 1.0},
+           Case{"2,1000000,0.01", "1.0,241.5\n1.0,22", 1.05},
+       }) {
+    CAPTURE(c.windings);
+    Logger logger;
+    const MultiCircuit grid = read_raw_text(buses + "0 / , BEGIN TRANSFORMER DATA\n1,4,0,'1',1,1," + c.core +
+                                                ",2,'',1\n0.0,0.1,100\n" + c.windings + "\nQ\n",
+                                            "case.raw", logger);
+    const double losses = multi_island_pf_nc(compile(grid, logger), {}).losses(0).real();
+    CHECK(losses == doctest::Approx(std::norm(V1) / (c.voltage * c.voltage)).epsilon(1e-3));
+  }
+}
+
 TEST_CASE("a winding whose impedance cancels out keeps its ratio and its phase shift") {
   // 0.1 + 0.3 - 0.4 leaves nothing for the second winding, up to rounding.
   const std::string file =

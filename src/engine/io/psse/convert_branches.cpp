@@ -88,16 +88,21 @@ void check_impedance_code(const RawConversion& raw, const PsseTransformer& recor
   }
 }
 
-/// Admittance of the core, on the side of the first winding.
+/// Admittance of the core, per unit of the first bus's base voltage or, where CM is 2, of the winding's rated one. The
+/// device has it behind m and v_f, which stand already.
 void set_core(Transformer2W& transformer, const PsseTransformer& record, double system_base) {
-  transformer.G = record.MAG1;
-  transformer.B = record.MAG2;
-  if (record.CM != 2) return;
-  const double base = record.impedances.SBASE1_2 > 0.0 ? record.impedances.SBASE1_2 : system_base;
-  const double G = record.MAG1 * 1e-6 / system_base;
-  const double Y = record.MAG2 * base / system_base;
-  transformer.G = G;
-  transformer.B = -std::sqrt(std::max(Y * Y - G * G, 0.0));
+  double G = record.MAG1;
+  double B = record.MAG2;
+  double ratio = transformer.tap_module.get(0) * transformer.get_virtual_taps().first;
+  if (record.CM == 2) {
+    const double base = record.impedances.SBASE1_2 > 0.0 ? record.impedances.SBASE1_2 : system_base;
+    const double Y = record.MAG2 * base / system_base;
+    G = record.MAG1 * 1e-6 / system_base;
+    B = -std::sqrt(std::max(Y * Y - G * G, 0.0));
+    ratio = transformer.tap_module.get(0);
+  }
+  transformer.G = G * ratio * ratio;
+  transformer.B = B * ratio * ratio;
 }
 
 /// A transformer with the voltages of its buses.
@@ -247,6 +252,7 @@ void convert_lines(RawConversion& raw) {
                                                         .b = record.B,
                                                         .active = record.ST != 0});
       set_ratings(*line, record);
+      line->design_rate = line->rate();
       raw.grid.add_line(line);
     }
     add_line_shunt(raw, code, from, record.GI, record.BI);
@@ -284,6 +290,7 @@ void convert_raw_switches(RawConversion& raw) {
                                                             .active = record.STAT != 0,
                                                             .normal_open = record.NSTAT != 0});
     if (record.RATE1 > 0.0) set_ratings(*device, record);
+    device->design_rate = device->rate();
     raw.grid.add_switch(device);
   }
 }
