@@ -209,6 +209,26 @@ TEST_CASE("a unit of unknown rating is told") {
   CHECK(warnings(grid) == Texts{"A unit of unknown rating takes the whole of a distributed slack|G"});
 }
 
+TEST_CASE("a battery among the generators is told") {
+  MultiCircuit grid = two_buses();
+  grid.add_generator(std::make_shared<Battery>(BatteryArgs{.bus = grid.buses[0], .name = "B"}));
+  const std::string message = "A battery among the generators is never empty: `add_battery` puts it where it belongs|B";
+  CHECK(warnings(grid) == Texts{message});
+  CHECK(warnings(grid.deep_copy()) == Texts{message});
+}
+
+TEST_CASE("devices of several kinds with the same idtag are told once") {
+  MultiCircuit grid = two_buses();
+  for (const char* idtag : {"1", "2"}) add_load(grid, {.bus = grid.buses[0], .name = "D", .idtag = idtag});
+  Logger logger;
+  check_idtags(grid, logger);
+  CHECK_FALSE(logger.has_logs());
+  for (const char* idtag : {"1", "2"}) add_generator(grid, {.bus = grid.buses[0], .name = "G", .idtag = idtag});
+  check_idtags(grid, logger);
+  REQUIRE(logger.entries.size() == 1);
+  CHECK(logger.entries[0].msg.starts_with("Devices of several kinds have the same idtag"));
+}
+
 TEST_CASE("dense series have the steps of the grid") {
   MultiCircuit grid = three_bus_ring(4);
   const auto dense = [](std::size_t steps) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <unordered_map>
 
 #include "engine/compiler/device_series.hpp"
 #include "engine/compiler/hvdc_passage.hpp"
@@ -163,6 +164,11 @@ class Check {
         warn(device, "An HVDC line loses more than it carries", zelk::format("{:g} MW", P));
       }
     }
+    if constexpr (std::same_as<Device, Generator>) {
+      if (device.device_type == DeviceType::BatteryDevice) {
+        warn(device, "A battery among the generators is never empty: `add_battery` puts it where it belongs");
+      }
+    }
     if constexpr (std::derived_from<Device, Generator>) {
       if (std::isnan(device.Snom)) warn(device, "A unit of unknown rating takes the whole of a distributed slack");
     }
@@ -282,6 +288,25 @@ GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_posi
   check.report_ratings();
   if (!reads_phases) check.report_phases();
   return std::move(check.findings);
+}
+
+void check_idtags(const MultiCircuit& grid, Logger& logger) {
+  std::unordered_map<std::string_view, DeviceType> kinds;
+  const EditableDevice* other = nullptr;
+  const auto look_at = [&](const auto& devices) {
+    for (const auto& device : devices) {
+      const DeviceType first = kinds.try_emplace(device->idtag, device->device_type).first->second;
+      if (first != device->device_type) other = device.get();
+    }
+  };
+  for_each_record([&](const auto& record) {
+    std::apply([&](const auto&... lists) { (look_at(lists), ...); }, device_lists(grid, record));
+  });
+  look_at(grid.transformer_3ws);
+  look_at(grid.transformers_nw);
+  if (!other) return;
+  logger.add_warning("Devices of several kinds have the same idtag: contingencies and investments take the first",
+                     other->name, other->idtag, "", device_type_to_text(other->device_type));
 }
 
 }  // namespace zelk

@@ -22,4 +22,7 @@ struct GridFindings {
 /// `reads_phases`: the study does, and not their sum alone.
 GridFindings check_grid(const MultiCircuit& grid, const Positions<Bus>& bus_position, bool reads_phases = false);
 
+/// For studies that find devices by their idtags: warns once where those of several kinds share one.
+void check_idtags(const MultiCircuit& grid, Logger& logger);
+
 }  // namespace zelk

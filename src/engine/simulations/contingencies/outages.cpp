@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "engine/compiler/check_grid.hpp"
 #include "engine/compiler/events.hpp"
 #include "engine/grid/device_classes.hpp"
 
@@ -62,6 +63,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
   const auto tell = [&](const char* message, const Contingency& event) {
     logger.add_warning(message, event.device_idtag, "", "", "", "", event.group ? event.group->name : "");
   };
+  check_idtags(grid, logger);
   const Bits powered_loads = find_powered_loads(grid);
   const auto has_power = [&](const DevicePosition& device) {
     return device.kind == DeviceKindCode::Load ? powered_loads[device.position] : scale_power(circuit, device, 1.0);

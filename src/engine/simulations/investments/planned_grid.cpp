@@ -3,6 +3,7 @@
 #include <stdexcept>
 #include <unordered_set>
 
+#include "engine/compiler/check_grid.hpp"
 #include "engine/compiler/numerical_circuit.hpp"
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
@@ -94,6 +95,7 @@ void check_investments(const MultiCircuit& grid, const InvestmentGroupTable& gro
       throw std::invalid_argument(zelk::format("The buses {} and {} have the same idtag", known->second, bus->name));
     }
   }
+  check_idtags(grid, logger);
   const PlannedGrid::Targets targets = find_targets(grid, groups);
   for (const auto& investments : groups.group_investments) {
     for (const auto& investment : investments) {
