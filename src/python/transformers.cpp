@@ -84,12 +84,18 @@ void bind_transformer_3w() {
       .def_property("bus1", &Transformer3W::bus1, &Transformer3W::set_bus1, "Bus of winding 1, or None.")
       .def_property("bus2", &Transformer3W::bus2, &Transformer3W::set_bus2, "Bus of winding 2, or None.")
       .def_property("bus3", &Transformer3W::bus3, &Transformer3W::set_bus3, "Bus of winding 3, or None.")
-      .def_property("winding1", &Transformer3W::winding1, &Transformer3W::set_winding1,
-                    "Winding from `bus1` to the star bus.")
-      .def_property("winding2", &Transformer3W::winding2, &Transformer3W::set_winding2,
-                    "Winding from `bus2` to the star bus.")
-      .def_property("winding3", &Transformer3W::winding3, &Transformer3W::set_winding3,
-                    "Winding from `bus3` to the star bus.")
+      .def_property(
+          "winding1", &Transformer3W::winding1, &Transformer3W::set_winding1,
+          "Winding from `bus1` to the star bus. One that None or another replaces stays in the grid, where it goes on "
+          "supplying its bus until `grid.delete_winding(winding)`.")
+      .def_property(
+          "winding2", &Transformer3W::winding2, &Transformer3W::set_winding2,
+          "Winding from `bus2` to the star bus. One that None or another replaces stays in the grid, where it goes on "
+          "supplying its bus until `grid.delete_winding(winding)`.")
+      .def_property(
+          "winding3", &Transformer3W::winding3, &Transformer3W::set_winding3,
+          "Winding from `bus3` to the star bus. One that None or another replaces stays in the grid, where it goes on "
+          "supplying its bus until `grid.delete_winding(winding)`.")
       .def_readwrite("active", &Transformer3W::active,
                      "Whether the transformer is in service. If not, its windings aren't either.")
       .def_property("V1", &Transformer3W::V1, &Transformer3W::set_V1,
@@ -189,7 +195,8 @@ void bind_transformer_nw() {
           "of the other values.\n:param w_idtag: Unique ID (generated if not provided).\n:param nominal_voltage: Rated "
           "voltage (kV); by default that of the bus.\n:param nominal_power: Rated power (MVA). 0: no limit.")
       .def("delete_winding", &TransformerNW::delete_winding, py::arg("index"),
-           "Remove a winding, and return it.\n\n:param index: Place of the winding, from 0.")
+           "Remove a winding, and return it.\n\nThe grid still has it, and it goes on supplying its bus until "
+           "`grid.delete_winding(winding)`.\n\n:param index: Place of the winding, from 0.")
       .def(
           "recalculate_windings_from_definition", &TransformerNW::recalculate_windings_from_definition,
           py::arg("Sbase") = 100.0,
