@@ -214,7 +214,8 @@ std::map<std::string_view, EnumerationText>& texts() {
        {"How the phases of a load or shunt are connected.",
         {
             {"GroundedStar", "Star with its centre on the ground."},
-            {"FloatingStar", "Star whose centre is connected to nothing else."},
+            {"FloatingStar",
+             "Star whose centre is connected to nothing else. One of constant power is computed as a delta."},
             {"NeutralStar", "Star with its centre on the neutral conductor."},
             {"Delta", "Between the phases: what stands for A lies between A and B."},
         }}},

@@ -31,7 +31,9 @@ void bind_generator_q_curve() {
 void def_dispatch(DeviceClass<Generator>& cls) {
   def_copied(cls, "Pmin", &Generator::Pmin,
              "Lowest active power while the unit runs (MW). A battery charges with up to `-Pmin`.");
-  def_copied(cls, "Pmax", &Generator::Pmax, "Highest active power (MW).");
+  def_copied(cls, "Pmax", &Generator::Pmax,
+             "Highest active power (MW). Optimal power flows go by it alone: a wind park with `P` and no `Pmax` has "
+             "9,999 MW.");
   def_copied(cls, "enabled_dispatch", &Generator::enabled_dispatch,
              "Whether optimal power flows choose the power of the unit. If not, it feeds in `P`, of which a linear one "
              "may shed some.");

@@ -202,7 +202,9 @@ constexpr const char* model_doc = R"(A linear program, with integers or without.
     model.maximize(2 * wheat + 1.5 * maize)
     result = model.solve()
     result.getPrimal(wheat)    # 40
-    result.getCstDual(land)    # 1.5: what one more hectare is worth)";
+    result.getCstDual(land)    # 1.5: what one more hectare is worth
+
+An expression grows with +: after total + z, total holds z as well, and 1 * total is a copy.)";
 
 void bind_model(py::class_<LpModel>& cls) {
   cls.def(py::init<std::string>(), py::arg("name") = "")

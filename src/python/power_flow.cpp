@@ -317,6 +317,7 @@ Returns
 NumericPowerFlowResults
     Four entries for each bus and each branch: neutral, A, B and C. ``results.V.reshape(-1, 4)`` has a row for each
     bus. Voltages are per unit to earth, powers in MVA; a conductor is loaded against a third of the branch's rating.
+    Lines and transformers have no neutral of their own: its entries are 0, and what returns is the sum of the phases.
     Taps and the powers of single devices are not filled in.
 )");
 }

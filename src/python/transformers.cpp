@@ -203,7 +203,8 @@ void bind_transformer_nw() {
           "Compute the windings' impedances (pu) from their nameplates.\n\n:param Sbase: Base power of the grid (MVA).")
       .def("fill_from_design_values", &TransformerNW::fill_from_design_values, py::arg("Pfe"), py::arg("I0"),
            py::arg("Sbase") = 100.0,
-           "Set the open-circuit test and compute the windings anew.\n\n:param Pfe: Iron losses (kW).\n:param I0: "
+           "Set the open-circuit test and compute the windings anew, rounded to 1e-6 per unit.\n\n:param Pfe: Iron "
+           "losses (kW).\n:param I0: "
            "No-load current (%).\n:param Sbase: Base power of the grid (MVA).");
   def_init(cls, "Constructor for TransformerNW.", OPTIONAL(nt), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(name),
            OPTIONAL(bus0), OPTIONAL(winding_count), OPTIONAL(buses), OPTIONAL(active), OPTIONAL(Pfe), OPTIONAL(I0),

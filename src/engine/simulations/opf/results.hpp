@@ -83,9 +83,10 @@ class OptimalPowerFlowResults : public ResultsTemplate {
                "Voltage of each bus (pu). In the linear optimal power flow, AC buses have 1 at their angle."},
         Series{"Sbus", "bus_sbus", &R::Sbus, &G::nbus,
                "What units feed in at each bus, less what loads and shunts draw (MVA)."},
-        Series{
-            "bus_shadow_prices", "bus_shadow_prices", &R::bus_shadow_prices, &G::nbus,
-            "Price of each bus: what one more MWh there would cost. Without a network, the first bus has that of all."},
+        Series{"bus_shadow_prices", "bus_shadow_prices", &R::bus_shadow_prices, &G::nbus,
+               "Price of each bus: what one more MWh there would cost. Without a network, the first bus has that of "
+               "all. Those of the AC optimal power flow are up to 1 % off at the default tolerance: "
+               "`ips_tolerance=1e-6` costs little."},
         Series{"Sf", "branch_sf", &R::Sf, &G::nbr, "Power into each branch at its from end (MVA)."},
         Series{"St", "branch_st", &R::St, &G::nbr, "Power into each branch at its to end (MVA)."},
         Series{
