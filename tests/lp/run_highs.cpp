@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <random>
 
 using namespace zelk;
@@ -227,4 +228,44 @@ TEST_CASE("each run has its own number of threads") {
   SmallModel model;
   model.column(1, 2, 3);
   for (const int threads : {1, 2, 0, 1}) CHECK(solve(model.lp, threads).objective == doctest::Approx(2));
+}
+
+TEST_CASE("integers without bounds that make up for each other neither end the process nor keep it for ever") {
+  constexpr auto integer = HighsVarType::kInteger;
+  SmallModel infeasible;  // 2 b + 100 i + 100 j + 5 x = 10
+  infeasible.column(1, 0, 1, integer);
+  for (int i = 0; i < 2; ++i) infeasible.column(0, -infinity, infinity, integer);
+  infeasible.column(0, 0, 1);
+  infeasible.row(10, {2, 100, 100, 5}, 10);
+  CHECK(solve(infeasible.lp).status == HighsModelStatus::kInfeasible);
+
+  SmallModel endless;  // 3 a + 3 b + c <= 50
+  for (int i = 0; i < 2; ++i) endless.column(-3, -infinity, infinity, integer);
+  endless.column(100, 0, 10);
+  endless.row(-infinity, {3, 3, 1}, 50);
+  CHECK(solve(endless.lp).objective == doctest::Approx(-48));
+
+  SmallModel half;  // 2 a - 2 b = 1, which has bounds at one side alone
+  for (int i = 0; i < 2; ++i) half.column(1, 0, infinity, integer);
+  half.row(1, {2, -2}, 1);
+  CHECK(solve(half.lp).status == HighsModelStatus::kInfeasible);
+}
+
+TEST_CASE("integers without bounds have the best of all answers nearby") {
+  std::mt19937 random(54);
+  const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
+  for (int attempt = 0; attempt < 200; ++attempt) {
+    CAPTURE(attempt);
+    // a i + b j + c x = d, where x is as little as it can be
+    const double a = pick(2, 9), b = pick(2, 9), c = pick(1, 3), d = pick(-20, 20);
+    SmallModel model;
+    for (int i = 0; i < 2; ++i) model.column(0, -infinity, infinity, HighsVarType::kInteger);
+    model.column(1, 0, 1);
+    model.row(d, {a, b, c}, d);
+    const double measure = std::gcd(static_cast<int>(a), static_cast<int>(b));
+    const double least = (d - measure * std::floor(d / measure)) / c;
+    const Answer answer = solve(model.lp);
+    CHECK((answer.status == HighsModelStatus::kOptimal) == (least <= 1.0));
+    if (least <= 1.0) CHECK(answer.objective == doctest::Approx(least));
+  }
 }

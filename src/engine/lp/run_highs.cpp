@@ -3,13 +3,17 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "engine/core/interrupt.hpp"
 #include "engine/lp/branch_on_integers.hpp"
 #include "engine/lp/smaller_model.hpp"
+#include "engine/lp/untangled_integers.hpp"
 
 namespace zelk {
 namespace {
@@ -86,13 +90,13 @@ void keep_direction(std::vector<double>& bounds, double otherwise) {
   for (double& bound : bounds) bound = std::isfinite(bound) ? 0.0 : otherwise;
 }
 
-/// Whether a solution can get better without end, if there is one: some direction d lowers the cost and leads out of no
-/// row and no bound. HiGHS may end the process when it finds out by itself. This model always has an optimum:
+/// Hands over a model of the directions d that lead out of no row and no bound, however far they go:
 ///
 ///     min c d   with   A d <= 0 where a row has an upper bound, A d >= 0 where it has a lower one
 ///                      d <= 0 or 1, d >= 0 or -1 for columns likewise
-bool improves_without_end(const Highs& highs) {
-  if (!may_be_unbounded(highs.getLp())) return false;
+///
+/// It always has an optimum.
+void find_endless_directions(const Highs& highs, Highs& direction) {
   HighsLp lp = highs.getLp();
   lp.integrality_.clear();
   lp.offset_ = 0.0;
@@ -101,14 +105,40 @@ bool improves_without_end(const Highs& highs) {
   keep_direction(lp.row_lower_, -kHighsInf);
   keep_direction(lp.row_upper_, kHighsInf);
   scale_costs(lp);
-  const double sign = sign_of_costs(lp);
-  Highs direction;
   direction.setOptionValue("output_flag", false);
   direction.setOptionValue("threads", highs.getOptions().threads);
   direction.setOptionValue("primal_feasibility_tolerance", 1e-10);
   direction.passModel(std::move(lp));
   direction.run();
-  return sign * direction.getInfo().objective_function_value < -1e-6;
+}
+
+/// Whether a solution can get better without end, if there is one. HiGHS may end the process when it finds out by
+/// itself.
+bool improves_without_end(const Highs& highs) {
+  if (!may_be_unbounded(highs.getLp())) return false;
+  Highs direction;
+  find_endless_directions(highs, direction);
+  return sign_of_costs(highs.getLp()) * direction.getInfo().objective_function_value < -1e-6;
+}
+
+/// Whether integers can go without end at no cost. HiGHS may then search for ever, or end the process.
+bool has_drifting_integers(const Highs& highs) {
+  Highs direction;
+  find_endless_directions(highs, direction);
+  const std::vector<double> costs = direction.getLp().col_cost_;
+  std::vector<HighsInt> columns(costs.size());
+  std::ranges::iota(columns, 0);
+  direction.addRow(0.0, 0.0, static_cast<HighsInt>(columns.size()), columns.data(), costs.data());
+  std::minstd_rand random;  // no direction is at right angles to such costs
+  for (const HighsInt j : columns) {
+    const bool is_integer = highs.getLp().integrality_[j] == HighsVarType::kInteger;
+    direction.changeColCost(j, is_integer ? static_cast<double>(random()) / random.max() : 0.0);
+  }
+  return std::ranges::any_of(std::array{ObjSense::kMinimize, ObjSense::kMaximize}, [&](ObjSense sense) {
+    direction.changeObjectiveSense(sense);
+    direction.run();
+    return std::abs(direction.getInfo().objective_function_value) > 1e-6;
+  });
 }
 
 HighsStatus run_without_presolve(Highs& highs) {
@@ -236,12 +266,49 @@ HighsModelStatus branch_and_cut(Highs& highs) {
   return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
 }
 
+bool has_endless_integers(const HighsLp& lp) {
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    const bool is_endless = std::isinf(lp.col_lower_[j]) || std::isinf(lp.col_upper_[j]);
+    if (is_endless && lp.integrality_[j] == HighsVarType::kInteger) return true;
+  }
+  return false;
+}
+
+/// By plain branching on integers that take the place of those without bounds.
+HighsModelStatus branch_on_others(Highs& highs, HighsInt most_iterations) {
+  HighsLp lp = highs.getLp();
+  const auto changes = untangle_integers(lp);
+  Highs others;
+  others.passOptions(highs.getOptions());
+  if (!changes || others.passModel(std::move(lp)) != HighsStatus::kOk) return HighsModelStatus::kIterationLimit;
+  const HighsModelStatus status = branch_on_integers(others, most_iterations);
+  if (status != HighsModelStatus::kOptimal) return status;
+  HighsSolution solution;
+  solution.col_value = others.getSolution().col_value;
+  for (std::size_t j = 0; j < solution.col_value.size(); ++j) {
+    double& value = solution.col_value[j];
+    if (others.getLp().integrality_[j] == HighsVarType::kInteger) value = std::round(value);
+  }
+  take_back(*changes, solution.col_value);
+  highs.setSolution(solution);
+  return status;
+}
+
+/// Plain branching, which may go on for ever where integers have no end: then others take their place.
+HighsModelStatus branch(Highs& highs, HighsInt most_iterations) {
+  const HighsModelStatus status = branch_on_integers(highs, most_iterations);
+  const bool may_drift = status == HighsModelStatus::kIterationLimit && has_endless_integers(highs.getLp());
+  return may_drift ? branch_on_others(highs, most_iterations) : status;
+}
+
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
 /// HiGHS, unless large terms would make these end the process.
 HighsModelStatus choose_integers(Highs& highs) {
   const bool needs_branching = has_large_terms(highs.getLp());
-  const HighsModelStatus status = branch_on_integers(highs, needs_branching ? many_iterations : few_iterations);
-  return status == HighsModelStatus::kIterationLimit && !needs_branching ? branch_and_cut(highs) : status;
+  const HighsModelStatus status = branch(highs, needs_branching ? many_iterations : few_iterations);
+  if (status != HighsModelStatus::kIterationLimit || needs_branching) return status;
+  const bool may_drift = has_endless_integers(highs.getLp()) && has_drifting_integers(highs);
+  return may_drift ? branch(highs, many_iterations) : branch_and_cut(highs);
 }
 
 /// Solves what is left of a model with integers once its bounds have had their say.
@@ -278,7 +345,8 @@ HighsModelStatus unbounded_status(const Highs& highs) {
   HighsLp lp = highs.getLp();
   lp.col_cost_.assign(lp.num_col_, 0.0);
   any.passModel(std::move(lp));
-  const HighsModelStatus status = highs.getLp().isMip() ? branch_on_integers(any, many_iterations) : run_highs(any);
+  HighsModelStatus status = highs.getLp().isMip() ? branch(any, few_iterations) : run_highs(any);
+  if (status == HighsModelStatus::kIterationLimit) status = branch(any, many_iterations);
   if (status == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
   return status == HighsModelStatus::kInfeasible ? status : HighsModelStatus::kUnboundedOrInfeasible;
 }
