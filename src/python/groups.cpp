@@ -84,8 +84,8 @@ void bind_contingencies() {
   auto cls = declared<Contingency>();
   cls.def_readwrite("prop", &Contingency::prop, "What `value` means.")
       .def_readwrite("value", &Contingency::value,
-                     "With `Active`, 0 switches the device off. With `PowerPercentage`, the per cent of its power that "
-                     "remain.")
+                     "With `Active`, studies switch the device off, whatever it is. With `PowerPercentage`, the per "
+                     "cent of its power that remain.")
       .def_readwrite("group", &Contingency::group,
                      "Events that happen together with this one. None: no study looks at it.")
       .def_readwrite("device_idtag", &Contingency::device_idtag, "`get_idtag()` of the device that it happens to.")

@@ -507,3 +507,11 @@ def test_the_log_names_a_wind_park_that_becomes_the_slack(solver):
     for line in grid.lines[0], grid.lines[3]:
         line.active.fill(False)
     assert named(pz.multi_island_pf(grid, options)) == [("north@t=0", "", -110)]
+
+
+def test_the_log_tells_who_wanted_to_close_a_line():
+    grid = ring()
+    grid.contingencies[0].value = grid.contingencies[1].value = 1.0
+    grid.lines[1].active.fill(False)
+    results = pz.run_contingencies(grid, linear())
+    assert warnings_about("closes nothing", results) == [(grid.lines[1].get_idtag(), "")]

@@ -96,6 +96,10 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
       } else {
         branches.push_back(device.position);
       }
+      const bool may_mean_closing = device.kind != DeviceKindCode::NotFound && !remaining && event->value > 0.0;
+      if (may_mean_closing && !active_flags(circuit, device.kind)(device.position)) {
+        tell("A contingency closes nothing: it takes its device out of service, whatever its value", *event);
+      }
     }
     outage.branches = branches;
     outages.push_back(std::move(outage));
