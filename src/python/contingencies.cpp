@@ -30,7 +30,10 @@ curtailment study goes by rules of its own.
 Without `pf_options` its power flows are linear ones, those after each outage too: `PowerFlowOptions()` makes them AC.)");
   def_settings(
       cls, "Constructor for ContingencyAnalysisOptions.",
-      OPTIONAL(pf_options, "The power flow that says what is right: that of the grid without the devices that fail."),
+      OPTIONAL(pf_options,
+               "The power flow that says what is right: that of the grid without the devices that fail. Lists with "
+               "units want `distributed_slack=True`: else the slack bus feeds in what is missing, even without its own "
+               "plant."),
       OPTIONAL(lin_options,
                "With *PTDF*: the sensitivities by which remedial actions are found. `distribute_slack` alone counts."),
       optional(

@@ -509,6 +509,35 @@ def test_the_log_names_a_wind_park_that_becomes_the_slack(solver):
     assert named(pz.multi_island_pf(grid, options)) == [("north@t=0", "", -110)]
 
 
+@METHODS
+@pytest.mark.parametrize("solver", [pz.SolverType.DC, pz.SolverType.NR])
+def test_the_log_names_outages_that_the_slack_bus_makes_up_for(method, solver):
+    """The harbour feeds 60 of 100 MW, and has 10 more. Its bus goes on feeding in without it, or beyond that."""
+    grid = pz.MultiCircuit()
+    for name in ("harbour", "town", "mine"):
+        grid.add_bus(pz.Bus(name=name, is_slack=name == "harbour"))
+    harbour, town, mine = grid.buses
+    for name, ends in {"coast": (harbour, town), "valley": (town, mine)}.items():
+        grid.add_line(pz.Line(nt=1, name=name, bus_from=ends[0], bus_to=ends[1], x=0.1))
+    grid.add_generator(pz.Generator(nt=1, name="plant", bus=harbour, P=60, Pmax=70))
+    grid.add_generator(pz.Generator(nt=1, name="pit", bus=mine, P=40, Pmax=50))
+    grid.add_load(pz.Load(nt=1, name="demand", bus=town, P=100))
+    for device in (*grid.generators, grid.lines[1], *grid.loads):
+        fail(grid, device)
+
+    def named(**settings):
+        options = pz.PowerFlowOptions(solver_type=solver, **settings)
+        results = pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options, contingency_method=method))
+        return warnings_about("slack bus feeds in", results)
+
+    assert named() == [("plant@t=0", "60 MW"), ("pit@t=0", "30 MW"), ("valley@t=0", "30 MW")]
+    assert not named(distributed_slack=True)
+    grid.generators[0].active.fill(False)  # its bus stands for another grid then, as each power flow tells
+    assert not named()
+    told = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=solver)).logger.entries
+    assert [entry.value for entry in told if "without a unit" in entry.msg] == ["60.0 MW"]
+
+
 def test_the_log_tells_who_wanted_to_close_a_line():
     grid = ring()
     grid.contingencies[0].value = grid.contingencies[1].value = 1.0

@@ -95,6 +95,19 @@ double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPow
   return arma::accu(cut_off.elem(arma::find(cut_off > 0.0)));
 }
 
+double IntactStep::slack_shortage(const std::vector<SlackFeed>& after) const {
+  constexpr double losses = 0.01;  // of the power: they change with every outage
+  double shortage = 0.0;
+  for (const SlackFeed& feed : after) {
+    const auto known = std::ranges::lower_bound(results.slack_feeds, feed.bus, {}, &SlackFeed::bus);
+    const bool is_new = known == results.slack_feeds.end() || known->bus != feed.bus;
+    if (!is_new && known->available == 0.0) continue;
+    const double more = feed.beyond_units() - (is_new ? 0.0 : known->beyond_units());
+    if (more > losses * feed.power) shortage += more;
+  }
+  return shortage;
+}
+
 void IntactStep::judge_intact(ContingencyResultsReport& report) const {
   if (results.converged) {
     judge.judge_base(flow, report);

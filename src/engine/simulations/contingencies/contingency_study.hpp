@@ -44,6 +44,10 @@ struct IntactStep {
   /// MW of the loads that the circuit of an outage leaves without a voltage, and this one does not.
   double cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& results) const;
 
+  /// MW that slack buses feed in after an outage, beyond what their units have and what they lacked before. One that
+  /// never had a unit stands for a grid.
+  double slack_shortage(const std::vector<SlackFeed>& after) const;
+
   /// Reports what is wrong before anything fails.
   void judge_intact(ContingencyResultsReport& report) const;
 };

@@ -39,6 +39,8 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
   return depends;
 }
 
+bool is_machine(DeviceKindCode kind) { return kind == DeviceKindCode::Generator || kind == DeviceKindCode::Battery; }
+
 /// Whether the set points of a converter alone say how much active power it hands on.
 bool keeps_power(const VscData& converters, std::size_t k) {
   using enum ConverterControlType;
@@ -187,6 +189,32 @@ void LinearStep::check_chosen_slacks(const Outage& outage, const OutageFactors& 
       check_chosen_slack(units, k, sharing.part(range, total), nc_.t_idx, kind, logger, outage.group->name);
     });
   }
+}
+
+/// A bus feeds in what its branches carry away, and what the loads and links ask for that are left there.
+std::vector<SlackFeed> LinearStep::slack_feeds_after(const Outage& outage, const arma::vec& flows) const {
+  Outage others = outage;
+  std::erase_if(others.units, [](const DeviceLoss& unit) { return is_machine(unit.device.kind); });
+  arma::vec installed = nc_.bus_data.installed_power;
+  arma::vec more = -lost_power(others, installed);
+  for (std::size_t k = 0; k < flows.n_elem; ++k) {
+    if (network_->b[k] == 0.0) continue;
+    more[network_->F[k]] += flows[k] - flows_[k];
+    more[network_->T[k]] -= flows[k] - flows_[k];
+  }
+  std::vector<SlackFeed> feeds = results_.slack_feeds;
+  for (SlackFeed& feed : feeds) {
+    feed.power += more[feed.bus];
+    for (const DeviceLoss& unit : outage.units) {
+      if (!unit.is_off || !is_machine(unit.device.kind)) continue;
+      const GeneratorData& machines =
+          unit.device.kind == DeviceKindCode::Battery ? nc_.battery_data : nc_.generator_data;
+      const auto k = unit.device.position;
+      if (machines.active[k] && machines.bus_idx[k] == static_cast<arma::sword>(feed.bus))
+        feed.available -= machines.pmax[k];
+    }
+  }
+  return feeds;
 }
 
 /// What balances the part of the branch balances what enters there, and no other part notices.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <mutex>
 
 #include "engine/core/format.hpp"
@@ -11,32 +12,41 @@
 
 namespace zelk {
 
-/// Loads that an outage leaves without power.
-struct CutOff {
+/// Power that an outage takes from loads, or lets slack buses feed in though their units don't have it.
+struct Shortage {
+  enum Kind { Loads, SlackUnits };
+
   std::size_t outage;
+  Kind kind;
   double power;  // MW
 };
 
-/// The step at which each outage cuts off most. Any thread may add to it.
-class LargestCutOffs {
+/// The step at which each outage leaves the largest shortages. Any thread may add to it.
+class LargestShortages {
  public:
-  explicit LargestCutOffs(const std::vector<Outage>& outages) : outages_(outages), largest_(outages.size()) {}
+  explicit LargestShortages(const std::vector<Outage>& outages) : outages_(outages), largest_(outages.size()) {}
 
-  void add(const std::vector<CutOff>& found, std::size_t t) {
+  void add(const std::vector<Shortage>& found, std::size_t t) {
     const std::lock_guard lock(mutex_);
-    for (const auto& [outage, power] : found) {
-      Largest& largest = largest_[outage];
+    for (const auto& [outage, kind, power] : found) {
+      Largest& largest = largest_[outage][kind];
       if (power > largest.power || (power == largest.power && t < largest.t)) largest = {power, t};
     }
   }
 
-  /// Names the outages in their order: a dead town overloads no line, and would pass for safe.
+  /// Names the outages in their order: a dead town overloads no line, nor does a plant whose slack bus goes on feeding
+  /// in, and both would pass for safe.
   void tell(Logger& log) const {
+    constexpr std::array messages{"An outage cuts off loads",
+                                  "The slack bus feeds in what its units don't have after an outage: "
+                                  "distributed_slack shares it among all units"};
     for (std::size_t c = 0; c < largest_.size(); ++c) {
-      const auto [power, t] = largest_[c];
-      if (power == 0.0) continue;
-      log.add_warning("An outage cuts off loads", zelk::format("{}@t={}", outages_[c].group->name, t),
-                      zelk::format("{:.6g} MW", power));
+      for (std::size_t kind = 0; kind < messages.size(); ++kind) {
+        const auto [power, t] = largest_[c][kind];
+        if (power == 0.0) continue;
+        log.add_warning(messages[kind], zelk::format("{}@t={}", outages_[c].group->name, t),
+                        zelk::format("{:.6g} MW", power));
+      }
     }
   }
 
@@ -47,7 +57,7 @@ class LargestCutOffs {
   };
 
   const std::vector<Outage>& outages_;
-  std::vector<Largest> largest_;
+  std::vector<std::array<Largest, 2>> largest_;
   std::mutex mutex_;
 };
 
@@ -57,7 +67,7 @@ class OutageFindings {
  public:
   ContingencyResultsReport report;
   Logger log;
-  std::vector<CutOff> cut_offs;
+  std::vector<Shortage> shortages;
 
   explicit OutageFindings(std::size_t nbr) : largest_(nbr, arma::fill::zeros) {}
 
@@ -68,10 +78,10 @@ class OutageFindings {
     for (const auto bus : arma::uvec(arma::find(shed))) sheds_.push_back({bus, shed[bus]});
   }
 
-  /// Keeps what loads an outage cuts off, each outage once.
-  void cut_off(std::size_t outage, double power) {
+  /// Keeps what an outage lacks, once of each kind.
+  void lack(const Shortage& shortage) {
     constexpr double rounding = 1e-6;
-    if (power > rounding) cut_offs.push_back({outage, power});
+    if (shortage.power > rounding) shortages.push_back(shortage);
   }
 
   /// Keeps the branches that an outage loads more than all before.

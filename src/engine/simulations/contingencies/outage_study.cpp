@@ -83,8 +83,11 @@ class OutageStudy {
     for (const OutagePart& part : factors.parts) {
       if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
     }
-    findings.cut_off(c, dead);
     linear_[i].check_chosen_slacks(outage, factors, findings.log);
+    findings.lack({c, Shortage::Loads, dead});
+    if (!outage.units.empty() || !factors.outage.parts.empty()) {
+      findings.lack({c, Shortage::SlackUnits, step.slack_shortage(linear_[i].slack_feeds_after(outage, *flows))});
+    }
     keep_active_powers(c, step, *flows, findings);
     const auto sensitivity = [&](const arma::uvec& branches) {
       return linear_[i].sensitivity(outage, factors, branches);
@@ -104,7 +107,8 @@ class OutageStudy {
       return;
     }
     tell_unfit_slacks(outage, results.logger, findings.log);
-    findings.cut_off(c, step.cut_off_demand(rest.circuit(), results));
+    findings.lack({c, Shortage::Loads, step.cut_off_demand(rest.circuit(), results)});
+    findings.lack({c, Shortage::SlackUnits, step.slack_shortage(results.slack_feeds)});
     const arma::cx_vec flows = flows_at_stronger_ends(results);
     if (is_linear_) {
       keep_active_powers(c, step, arma::real(flows), findings);

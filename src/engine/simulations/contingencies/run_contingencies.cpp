@@ -97,7 +97,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   Logger log = logger;
   log.merge(study.log);
   StepLogs logs(log);
-  LargestCutOffs cut_offs(study.outages);
+  LargestShortages shortages(study.outages);
   ProgressBar progress(blocks.size() * study.outages.size());
   const auto run_block = [&](std::size_t b) {
     const auto [first, last] = blocks[b];
@@ -108,7 +108,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
                       findings[i].add_to(results, steps[i].t);
                       reports[first + i].merge(findings[i].report);
                       steps[i].log.merge(findings[i].log);
-                      cut_offs.add(findings[i].cut_offs, steps[i].t);
+                      shortages.add(findings[i].shortages, steps[i].t);
                     }
                   });
     for (std::size_t i = 0; i < steps.size(); ++i) {
@@ -118,7 +118,7 @@ ContingencyAnalysisResults run_contingencies(const MultiCircuit& grid, const Con
   ParallelFor(std::size_t{0}, blocks.size(), run_block, shares_steps ? threads : 1);
   for (const ContingencyResultsReport& report : reports) results.report.merge(report);
   results.logger = logs.finish();
-  cut_offs.tell(results.logger);
+  shortages.tell(results.logger);
   results.toc();
   return results;
 }
@@ -135,18 +135,18 @@ ContingencySnapshotResults run_contingencies_at(const MultiCircuit& grid, const 
   }
   std::vector<IntactStep> steps = solve_intact(study, {&t_idx, 1});
   Logger& log = steps[0].log;
-  LargestCutOffs cut_offs(study.outages);
+  LargestShortages shortages(study.outages);
   ProgressBar progress(study.outages.size());
   study_outages(study, steps, requested_threads(n_threads), &results, progress,
                 [&](std::vector<OutageFindings> findings) {
                   results.report.merge(findings[0].report);
                   log.merge(findings[0].log);
-                  cut_offs.add(findings[0].cut_offs, t_idx);
+                  shortages.add(findings[0].shortages, t_idx);
                 });
   results.logger = logger;
   results.logger.merge(study.log);
   results.logger.merge(log);
-  cut_offs.tell(results.logger);
+  shortages.tell(results.logger);
   results.toc();
   return results;
 }

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
@@ -153,6 +154,35 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
 
 constexpr double power_noise = 1e-3;  // MVA
 
+std::vector<SlackFeed> find_slack_feeds(const NumericalCircuit& circuit, const Buses& buses, Logger& logger) {
+  constexpr double endless = std::numeric_limits<double>::infinity();
+  Bits has_source(buses.Vm.n_elem);
+  arma::vec available(buses.Vm.n_elem, arma::fill::zeros);
+  const auto add = [&](const auto& devices, const auto& power_of) {
+    for (std::size_t i = 0; i < devices.nelm; ++i) {
+      if (!devices.active[i] || !buses.are_live(devices.bus_idx[i]) || power_of(i) == 0.0) continue;
+      has_source[devices.bus_idx[i]] = true;
+      available[devices.bus_idx[i]] += power_of(i);
+    }
+  };
+  for (const GeneratorData* units :
+       {&circuit.generator_data, static_cast<const GeneratorData*>(&circuit.battery_data)}) {
+    add(*units, [&](std::size_t i) { return buses.options.distributed_slack ? endless : units->pmax[i]; });
+  }
+  add(circuit.load_data, [&](std::size_t i) { return circuit.load_data.is_slack[i] ? endless : 0.0; });
+
+  std::vector<SlackFeed> feeds;
+  for (arma::uword bus = 0; bus < has_source.size(); ++bus) {
+    if (!buses.are_live(bus) || !buses.is_slack(bus)) continue;
+    feeds.push_back({bus, buses.missing[bus].real(), available[bus]});
+    if (has_source[bus] || std::abs(feeds.back().power) < power_noise) continue;
+    logger.add_info("The slack bus balances the grid without a unit in service",
+                    zelk::format("{}@t={}", circuit.bus_data.names[bus], circuit.t_idx),
+                    zelk::format("{:.1f} MW", feeds.back().power), "", "Bus");
+  }
+  return feeds;
+}
+
 /// A slack bus balances the grid, whatever its units have. Where one is marked, the grid may go on and take power back.
 void report_slack_units(const GeneratorData& machines, int t, const char* kind, const Buses& buses, const arma::vec& p,
                         const arma::vec& q, Logger& logger) {
@@ -206,6 +236,7 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   share_out(arma::imag(buses.missing), buses.reactive);
   keep_limits_beside_grids(circuit.load_data, buses);
   if (results.converged) {
+    results.slack_feeds = find_slack_feeds(circuit, buses, logger);
     report_slack_units(circuit.generator_data, circuit.t_idx, "Generator", buses, results.gen_p, results.gen_q, logger);
     report_slack_units(circuit.battery_data, circuit.t_idx, "Battery", buses, results.battery_p, results.battery_q,
                        logger);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <armadillo>
 #include <chrono>
 #include <deque>
@@ -28,6 +29,15 @@ struct SettledBus {
   BusMode type;                            // Slack also where one was chosen for want of a marked one
   BusMode last_type = type;                // the same, but PQ where what held a voltage stands at its reactive limits
   double slack_per_installed_power = 0.0;  // MW that machines deliver beside set points, per MW installed
+};
+
+/// What a slack bus has to feed in, whatever its units have.
+struct SlackFeed {
+  arma::uword bus;
+  double power;      // MW
+  double available;  // MW that its units have; endless with an external grid, or where others share the slack
+
+  double beyond_units() const { return std::max(0.0, power - available); }
 };
 
 /// What a control has a device feed in beside what the circuit says: S + conj(I + Y Vm) Vm, per unit.
@@ -75,6 +85,7 @@ class NumericPowerFlowResults {
   arma::vec shunt_q;
 
   std::vector<SettledBus> settled;
+  std::vector<SlackFeed> slack_feeds;  // once the whole circuit is solved
   std::vector<DeviceChange> changes;
   bool flows_are_controlled = false;  // what fails may have a control change them
   Flags has_stations;                 // of each HVDC line: its ends can hold voltages
