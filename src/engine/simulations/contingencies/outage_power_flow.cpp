@@ -115,8 +115,11 @@ std::optional<arma::vec> OutagePowerFlow::turn_whole_grid(const Outage& outage) 
 /// Beside converters and taps it depends on the start which device misses a set point that is out of reach, and by how
 /// much: an outage then starts as its power flow does. Others start from the intact grid.
 bool OutagePowerFlow::starts_anew() const {
-  return !step_.results.converged || is_linear(step_.options.solver_type) || step_.nc.vsc_data.nelm > 0 ||
-         has_regulating_taps(step_.nc, step_.options);
+  return !step_.results.converged || is_linear(step_.options.solver_type) || has_regulating_devices();
+}
+
+bool OutagePowerFlow::has_regulating_devices() const {
+  return step_.nc.vsc_data.nelm > 0 || has_regulating_taps(step_.nc, step_.options);
 }
 
 /// Who finds nothing near the intact grid at once looks elsewhere, as a power flow of its own would.
@@ -128,10 +131,15 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
         multi_island_pf_nc(circuit(), step_.options, V, {}, {known_islands_, &step_.results.V});
     if (results.converged && !has_collapsed(results.V)) return results;
   }
-  // Where all methods have failed in the intact grid, one finds every outage that gives it a solution.
+  // Where all methods have failed in the intact grid, one finds every outage that gives it a solution. It does so from
+  // the usual start, unless converters or taps have to rest first.
   PowerFlowOptions anew = step_.options;
-  if (!step_.results.converged) anew.retry_with_other_methods = false;
-  return multi_island_pf_nc(circuit(), anew, {}, {}, {known_islands_});
+  SimilarCircuit similar{known_islands_};
+  if (!step_.results.converged) {
+    anew.retry_with_other_methods = false;
+    if (!has_regulating_devices()) similar.V = &circuit().bus_data.Vbus;
+  }
+  return multi_island_pf_nc(circuit(), anew, {}, {}, similar);
 }
 
 bool OutagePowerFlow::can_shed(const arma::vec& power, const NumericPowerFlowResults& solved) const {

@@ -34,6 +34,7 @@ class OutagePowerFlow {
   bool changes_branches_alone(const Outage& outage) const;
   std::optional<arma::vec> turn_whole_grid(const Outage& outage) const;
   bool starts_anew() const;
+  bool has_regulating_devices() const;
   void block(const arma::uvec& failed);
   void cut_islands();
   NumericPowerFlowResults solve_rest(const std::optional<arma::vec>& turn) const;
