@@ -158,18 +158,21 @@ std::vector<SlackFeed> find_slack_feeds(const NumericalCircuit& circuit, const B
   constexpr double endless = std::numeric_limits<double>::infinity();
   Bits has_source(buses.Vm.n_elem);
   arma::vec available(buses.Vm.n_elem, arma::fill::zeros);
-  const auto add = [&](const auto& devices, const auto& power_of) {
-    for (std::size_t i = 0; i < devices.nelm; ++i) {
-      if (!devices.active[i] || !buses.are_live(devices.bus_idx[i]) || power_of(i) == 0.0) continue;
-      has_source[devices.bus_idx[i]] = true;
-      available[devices.bus_idx[i]] += power_of(i);
-    }
+  const auto add = [&](arma::sword bus, double power) {
+    if (!buses.are_live(bus)) return;
+    has_source[bus] = true;
+    available[bus] += power;
   };
   for (const GeneratorData* units :
        {&circuit.generator_data, static_cast<const GeneratorData*>(&circuit.battery_data)}) {
-    add(*units, [&](std::size_t i) { return buses.options.distributed_slack ? endless : units->pmax[i]; });
+    for (std::size_t i = 0; i < units->nelm; ++i) {
+      if (units->active[i]) add(units->bus_idx[i], buses.options.distributed_slack ? endless : units->pmax[i]);
+    }
   }
-  add(circuit.load_data, [&](std::size_t i) { return circuit.load_data.is_slack[i] ? endless : 0.0; });
+  const LoadData& grids = circuit.load_data;
+  for (std::size_t i = 0; i < grids.nelm; ++i) {
+    if (grids.active[i] && grids.is_slack[i]) add(grids.bus_idx[i], endless);
+  }
 
   std::vector<SlackFeed> feeds;
   for (arma::uword bus = 0; bus < has_source.size(); ++bus) {
