@@ -19,6 +19,8 @@ void name_elements(const MultiCircuit& grid, NumericalCircuit& circuit) {
       if (data.names.empty()) return;
       std::vector<std::string> names;
       std::vector<std::string> idtags;
+      names.reserve(data.names.size());
+      idtags.reserve(data.names.size());
       const auto add = [&](const auto& devices) {
         for (const auto& device : devices) {
           names.push_back(device->name);
