@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/simulations/opf/nonlinear/persistent_solver.hpp"
 #include "utils/sparse_assembly.hpp"
 
 using namespace zelk;
@@ -180,5 +181,14 @@ TEST_CASE("a problem without a solution does not converge and says so") {
     CHECK_FALSE(result.converged);
     CHECK(result.iterations == std::max(limit, 0));
     CHECK(result.failure == "it has reached its limit of iterations");
+  }
+}
+
+TEST_CASE("where no way leads to a solution, the smallest breaches of the limits say why") {
+  Quadratic problem = Quadratic("", {}, unit, {0.0, 0.0}).below({{1.0, 0.0}, {-1.0, 0.0}}, {1.0, -2.0});
+  for (const int limit : {2, 100}) {
+    const PersistentResult result = solve_persistently(problem, {.max_iterations = limit}, problem.start());
+    CHECK_FALSE(result.converged);
+    CHECK(arma::accu(result.breaches) == doctest::Approx(1.0));
   }
 }

@@ -16,12 +16,16 @@
 // An iteration factorises once and solves twice. A first step, towards c = 0, shows how far gamma can fall and which
 // product dz dmu the second one, towards c = gamma - dz dmu, has to make up for.
 //
+// Where gamma falls faster than the equations are met, z shrinks with it, and each step ends at once at a bound. A
+// steady run holds gamma until the conditions are met to within ten times of it, and then takes a tenth.
+//
 // Where x can move without changing anything, such as along the taps of transformers in a ring, H has next to nothing
-// to say and the steps lead far away. A steady run adds a little to its diagonal, and lets gamma fall evenly.
+// to say and the steps lead far away. A steady run adds a little to its diagonal.
 //
 // Where H bends down along a step, the step leads to a saddle or uphill. More and more on the diagonal turns it round,
 // and holds x where next to nothing depends on it and the equations are singular.
-// See S. Mehrotra, "On the Implementation of a Primal-Dual Interior Point Method", 1992.
+// See S. Mehrotra, "On the Implementation of a Primal-Dual Interior Point Method", 1992, and for steady runs
+// A. V. Fiacco and G. P. McCormick, "Nonlinear Programming: Sequential Unconstrained Minimization Techniques", 1968.
 
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
@@ -38,9 +42,10 @@ namespace zelk {
 namespace {
 
 constexpr double step_fraction = 0.99995;  // of the way to the nearest bound
-constexpr int patience = 20;               // iterations without progress
+constexpr double steady_step_fraction = 0.99;
+constexpr int patience = 20;  // iterations without progress
 constexpr int patience_when_slow = 40;
-constexpr double steadying_curvature = 1e-6;
+constexpr double steadying_curvature = 1e-3;
 
 double max_abs(const arma::vec& v) { return v.empty() ? 0.0 : arma::abs(v).max(); }
 
@@ -49,10 +54,10 @@ double mean_product(const arma::vec& a, const arma::vec& b) {
 }
 
 /// The longest step, up to 1, that leaves all of v positive.
-double step_to_boundary(const arma::vec& v, const arma::vec& dv) {
+double step_to_boundary(const arma::vec& v, const arma::vec& dv, double fraction = step_fraction) {
   double step = 1.0;
   for (arma::uword i = 0; i < v.n_elem; ++i) {
-    if (dv(i) < 0.0) step = std::min(step, -step_fraction * v(i) / dv(i));
+    if (dv(i) < 0.0) step = std::min(step, -fraction * v(i) / dv(i));
   }
   return step;
 }
@@ -82,6 +87,7 @@ class InteriorPoint {
   arma::vec Lx(const NlpDerivatives& slopes) const;
   Measures measure(const arma::vec& x, const NlpFunctionValues& values, const arma::vec& Lx) const;
   double tolerance() const;
+  double least_gamma() const;
   bool is_solved(const Measures& measures, double cost_tolerance) const;
   std::string iterate();
   bool bends_up(const arma::vec& dx, const arma::vec& W, double curvature) const;
@@ -104,11 +110,9 @@ InteriorPoint::InteriorPoint(NonlinearProgram& problem, const IpsSettings& setti
     : problem_(problem), settings_(settings) {
   at_.x = start;
   problem.evaluate(at_.x, values_);
-  // On the steady way limits that hold are met exactly from the start, so that no step leads x far beyond them.
-  const double nearest = settings.warm_start ? 0.01 : settings.steady ? 0.1 : 1.0;
   // Where limits have a price, mu has to come near it while they are still some units away.
-  at_.gamma = values_.h.empty() ? 0.0 : std::max(3.0 * settings.price, settings.steady ? 0.1 : 1.0);
-  at_.z = arma::clamp(-values_.h, nearest, arma::datum::inf);
+  at_.gamma = values_.h.empty() ? 0.0 : std::max(3.0 * settings.price, settings.steady ? 0.01 : 1.0);
+  at_.z = arma::clamp(-values_.h, settings.warm_start ? 0.01 : 1.0, arma::datum::inf);
   const bool is_centred = settings.warm_start || settings.steady || settings.price > 0.0;
   at_.mu = is_centred ? at_.gamma / at_.z : arma::vec(at_.z.n_elem, arma::fill::ones);
   at_.lam.zeros(values_.g.n_elem);
@@ -138,8 +142,12 @@ Measures InteriorPoint::measure(const arma::vec& x, const NlpFunctionValues& val
 /// What a solution may be off. Where there is little to pay, little more than that is much.
 double InteriorPoint::tolerance() const { return settings_.tolerance * std::clamp(std::abs(values_.f), 1e-3, 1.0); }
 
+/// A smaller one would stop short of the bounds that it aims at.
+double InteriorPoint::least_gamma() const { return tolerance() / 100.0; }
+
 bool InteriorPoint::is_solved(const Measures& measures, double cost_tolerance) const {
-  return measures.feasibility < tolerance() && std::max(measures.gradient, measures.complementarity) < cost_tolerance;
+  const double gap = settings_.steady ? 2.0 * least_gamma() : cost_tolerance;  // until then gamma still has to fall
+  return measures.feasibility < tolerance() && measures.gradient < cost_tolerance && measures.complementarity < gap;
 }
 
 IpsResult InteriorPoint::run() {
@@ -172,6 +180,7 @@ IpsResult InteriorPoint::run() {
       at_.failure = "it makes no progress";
     }
     f_before = values_.f;
+    if (settings_.steady && at_.error <= 10.0 * at_.gamma) at_.gamma = std::max(0.1 * at_.gamma, least_gamma());
     if (at_.failure.empty()) at_.failure = iterate();
     if (!at_.failure.empty()) break;
     ++at_.iterations;
@@ -199,11 +208,12 @@ std::string InteriorPoint::iterate() {
   if (!found) return "its equations are singular";
   Step& step = *found;
   if (settings_.step_control) shorten(step);
-  const double primal = step_to_boundary(at_.z, step.z);
-  const double dual = step_to_boundary(at_.mu, step.mu);
+  const double fraction = settings_.steady ? steady_step_fraction : step_fraction;
+  const double primal = step_to_boundary(at_.z, step.z, fraction);
+  const double dual = step_to_boundary(at_.mu, step.mu, fraction);
   at_.x += primal * step.x;
   at_.z += primal * step.z;
-  at_.lam += dual * step.lam;
+  at_.lam += (settings_.steady ? primal : dual) * step.lam;  // H holds for x and lam together
   at_.mu += dual * step.mu;
   problem_.evaluate(at_.x, values_);
   return {};
@@ -233,15 +243,12 @@ Step InteriorPoint::next_step() {
   const arma::uword n = at_.z.n_elem;
   if (n == 0) return step_towards({});
   const double now = mean_product(at_.mu, at_.z);
-  const double least = tolerance() / 100.0;  // a smaller gamma would stop short of the bounds it aims at
-  if (settings_.step_control || settings_.steady) {
-    at_.gamma = std::max(0.1 * now, least);
-    return step_towards(arma::vec(n).fill(at_.gamma));
-  }
+  if (settings_.step_control) at_.gamma = std::max(0.1 * now, least_gamma());
+  if (settings_.step_control || settings_.steady) return step_towards(arma::vec(n).fill(at_.gamma));
   const Step ahead = step_towards(arma::vec(n, arma::fill::zeros));
   const double reached = mean_product(at_.z + step_to_boundary(at_.z, ahead.z) * ahead.z,
                                       at_.mu + step_to_boundary(at_.mu, ahead.mu) * ahead.mu);
-  at_.gamma = std::max(std::clamp(std::pow(reached / now, 3), 1e-4, 0.5) * now, least);
+  at_.gamma = std::max(std::clamp(std::pow(reached / now, 3), 1e-4, 0.5) * now, least_gamma());
   const double trusted = std::max(10.0 * at_.gamma, now);  // far ahead the product says nothing any more
   return step_towards(at_.gamma - arma::clamp(ahead.z % ahead.mu, -trusted, trusted));
 }

@@ -11,7 +11,8 @@ struct IpsSettings {
   bool warm_start = false;  // the start lies near the solution
   double price = 0.0;       // the highest at which limits may be exceeded
 
-  // For programs that resist the fast way. Where many solutions lie side by side, `steady` finds one of them.
+  // For programs that resist the fast way. Where many solutions lie side by side, or steps end at once at a limit,
+  // `steady` finds one.
   bool steady = false;
   bool step_control = false;
   double trust_radius = 1.0;  // the part of a step that step control tries first

@@ -29,7 +29,8 @@ std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlow
   return solution.converged ? std::optional(opf_point_of(model, solution)) : std::nullopt;
 }
 
-/// A given start falls back to the usual one.
+/// A given start falls back to the usual one. There, units have the power of the day also at night: another start,
+/// where they deliver what the loads take, may lead further.
 PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettings& settings,
                                    const std::optional<OpfPoint>& given, bool is_solution) {
   if (given) {
@@ -40,7 +41,9 @@ PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettin
     if (result.converged) return {std::move(result), {}};
     problem.start_at(problem.model().start);
   }
-  return solve_persistently(problem, settings, problem.start());
+  const arma::vec usual = problem.start();
+  problem.start_at(balanced_point(problem.model()));
+  return solve_persistently(problem, settings, usual, problem.start());
 }
 
 /// Transformers in a ring can drive a current round it, which turns a flow away or burns power that nobody takes. Where

@@ -42,6 +42,19 @@ OpfPoint opf_point_of(const OpfModel& model, const arma::cx_vec& V, const arma::
   return point;
 }
 
+OpfPoint balanced_point(const OpfModel& model) {
+  const GeneratorData& units = model.island->generator_data;
+  const arma::uvec chosen = arma::find(arma::ivec(model.variable.Pg) >= 0);
+  const double load = arma::accu(arma::real(model.S + model.I + model.Y));
+  const double limit = std::abs(load);  // no unit has to do more, and not all have limits
+  const arma::vec least = arma::clamp(units.pmin.elem(chosen) / model.island->Sbase, -limit, limit);
+  const arma::vec range = arma::clamp(units.pmax.elem(chosen) / model.island->Sbase, -limit, limit) - least;
+  const double share = (load - arma::accu(least)) / std::max(arma::accu(range), 1e-9);
+  OpfPoint point = model.start;
+  point.Pg.elem(chosen) = least + std::clamp(share, 0.0, 1.0) * range;
+  return point;
+}
+
 OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solution) {
   const double Sbase = model.island->Sbase;
   OpfPoint point = model.start;

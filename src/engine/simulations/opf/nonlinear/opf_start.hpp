@@ -11,6 +11,10 @@ namespace zelk {
 /// leave.
 OpfPoint opf_point_of(const OpfModel& model, const arma::cx_vec& V, const arma::cx_vec& S);
 
+/// The flat start with other powers: together the units deliver what the loads take, each the same share of what it
+/// can.
+OpfPoint balanced_point(const OpfModel& model);
+
 /// The solution of a power flow of the island.
 OpfPoint opf_point_of(const OpfModel& model, const NumericPowerFlowResults& solution);
 

@@ -4,31 +4,29 @@
 
 namespace zelk {
 
-namespace {
-
-/// Takes the fast way, else the careful ones.
-IpsResult solve_carefully(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
-  IpsSettings controlled = settings;
-  controlled.step_control = true;
+PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start,
+                                    const std::optional<arma::vec>& other_start) {
+  constexpr double noise = 1e-5;
   IpsSettings steady = settings;
   steady.steady = true;
-  IpsResult result;
-  for (const IpsSettings& way : {settings, controlled, steady}) {
-    result = ips_solve(problem, way, start);
-    if (result.converged) break;
+  IpsSettings controlled = settings;
+  controlled.step_control = true;
+  PersistentResult result;
+  const auto solves = [&](const IpsSettings& way, const arma::vec& from) {
+    result = {ips_solve(problem, way, from), {}};
+    return result.converged;
+  };
+  if (solves(settings, start) || solves(steady, start)) return result;
+  if (other_start && solves(settings, *other_start)) return result;
+  const arma::vec& last_start = other_start ? *other_start : start;
+  if (solves(controlled, last_start)) return result;
+
+  RelaxedLimits relaxed(problem, last_start);
+  IpsResult nearest;
+  for (const bool is_controlled : {false, true}) {  // a breach costs as much as it is large
+    nearest = ips_solve(relaxed, {.tolerance = noise / 10.0, .price = 1.0, .step_control = is_controlled});
+    if (nearest.converged) break;
   }
-  return result;
-}
-
-}  // namespace
-
-PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start) {
-  constexpr double noise = 1e-5;
-  PersistentResult result{solve_carefully(problem, settings, start), {}};
-  if (result.converged || settings.max_iterations <= result.iterations) return result;
-
-  RelaxedLimits relaxed(problem, start);
-  const IpsResult nearest = solve_carefully(relaxed, {.tolerance = noise / 10.0}, relaxed.start());
   if (!nearest.converged) return result;
   const arma::vec breaches = relaxed.breaches(nearest.x);
   if (!breaches.is_empty() && breaches.max() > noise) {
@@ -36,9 +34,11 @@ PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings
     result.breaches = breaches;
     return result;
   }
-  IpsSettings near = settings;
-  near.warm_start = true;
-  return {solve_carefully(problem, near, relaxed.variables(nearest.x)), {}};
+  for (IpsSettings way : {settings, steady}) {
+    way.warm_start = true;
+    if (solves(way, relaxed.variables(nearest.x))) break;
+  }
+  return result;
 }
 
 }  // namespace zelk

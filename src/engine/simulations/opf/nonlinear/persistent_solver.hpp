@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/simulations/opf/nonlinear/interior_point.hpp"
 
 namespace zelk {
@@ -10,9 +12,10 @@ struct PersistentResult : IpsResult {
   arma::vec breaches;
 };
 
-/// Solves a nonlinear program in one of three ways. `ips_solve` takes full steps, then careful ones. Where both fail,
-/// it looks for the point that breaks the limits least: if that keeps them all, it goes on from there; if not, there is
-/// no solution, as far as one can tell.
-PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start);
+/// Solves a nonlinear program by `ips_solve`: the fast way, else the steady one, else with controlled steps. Another
+/// start has its turn before these. Where all fail, it looks for the point that breaks the limits least: if that keeps
+/// them all, it goes on from there; if not, there is no solution, as far as one can tell.
+PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start,
+                                    const std::optional<arma::vec>& other_start = {});
 
 }  // namespace zelk

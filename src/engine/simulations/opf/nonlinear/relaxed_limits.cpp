@@ -23,7 +23,7 @@ RelaxedLimits::RelaxedLimits(NonlinearProgram& program, const arma::vec& start)
 void RelaxedLimits::evaluate(const arma::vec& x, NlpFunctionValues& values) {
   const arma::vec s = breaches(x);
   program_.evaluate(variables(x), values);
-  values.f = weight * values.f + arma::accu(s);
+  values.f = 1.0 + weight * values.f + arma::accu(s);
   values.h = arma::join_cols(values.h - s, -s);
 }
 

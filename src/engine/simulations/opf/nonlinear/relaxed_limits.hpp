@@ -8,9 +8,10 @@ namespace zelk {
 /// Another program whose limits may be broken. Where it has no solution, the breaches that are smallest in sum show
 /// which limits clash:
 ///
-///     min  sum(s) + weight f(x)   subject to   g(x) = 0,   h(x) <= s,   s >= 0
+///     min  1 + sum(s) + weight f(x)   subject to   g(x) = 0,   h(x) <= s,   s >= 0
 ///
-/// Usual term: elastic constraints.
+/// Solvers measure what they may be off by the objective, which would be next to nothing without the 1 where a solution
+/// exists. Usual term: elastic constraints.
 class RelaxedLimits : public NonlinearProgram {
  public:
   /// The program must outlive this one, which starts from the same point.
