@@ -49,8 +49,10 @@ struct Klu<std::complex<double>> {
 constexpr double safe_pivot = 1e-3;
 constexpr double sparse_pivot = 1e-6;
 
-// Doubtful pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits.
+// Doubtful pivots that leave a larger part of a system open have let the numbers grow, and cost too many digits. The
+// steps of an interior-point method, whose pivots are uneven, need fewer of them.
 constexpr double largest_residual = 1e-12;
+constexpr double largest_uneven_residual = 1e-10;
 
 /// A row for each column in which it has an entry; empty when there are not enough. Rows stay on the diagonal where
 /// they can, and the others change places along the shortest ways: so a matrix of nearly symmetric pattern keeps it,
@@ -251,12 +253,13 @@ struct SparseLu<Scalar>::Factors {
     arma::Col<Scalar> residual = b;
     scale(residual.memptr());
     const double given = arma::abs(residual).max();
+    const double largest = is_uneven ? largest_uneven_residual : largest_residual;
     for_each_term(x, [&](int row, Scalar term) { residual[row] -= term; });
     const double open = arma::abs(residual).max();
-    if (open <= largest_residual * given) return true;
+    if (open <= largest * given) return true;
     double largest_term = 0.0;
     for_each_term(x, [&](int, Scalar term) { largest_term = std::max(largest_term, std::abs(term)); });
-    return open <= largest_residual * largest_term;
+    return open <= largest * largest_term;
   }
 
   /// Rounding leaves the last pivot of a singular matrix at some n ε instead of zero; grids stay far above it.
