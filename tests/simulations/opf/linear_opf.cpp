@@ -100,6 +100,13 @@ TEST_CASE("A line at its limit splits the price") {
   CHECK(results.loading(0, 0) == Approx(1));
 }
 
+TEST_CASE("Where a unit stands idle and alone, the price says what the next megawatt costs") {
+  MultiCircuit grid = empty_grid();
+  const auto bus = add_bus(grid, {.is_slack = true});
+  for (const double cost : {50.0, 20.0}) add_generator(grid, {.bus = bus, .Pmax = 10.0, .Cost = cost});
+  CHECK(optimal_power_flow(grid).bus_shadow_prices(0, 0) == doctest::Approx(20.0));
+}
+
 TEST_CASE("Without a network the cheapest unit serves all") {
   const OptimalPowerFlowResults results = optimal_power_flow(two_units(), {.zonal_grouping = ZonalGrouping::All});
   CHECK(at_step(results.generator_power) == "100 0");

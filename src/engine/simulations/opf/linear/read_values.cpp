@@ -1,9 +1,29 @@
 #include "engine/simulations/opf/linear/read_values.hpp"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 #include <stdexcept>
 
 namespace zelk {
+
+namespace {
+
+/// What one more unit of load costs at a bus. Where all that its balance ties together rests at a limit, as a unit
+/// alone does, every lower price would do as well.
+double price_of(const LpAtom& balance, const LpResult& solution) {
+  const double price = balance.eval(solution, true);
+  const auto* row = std::get_if<LpCstPtr>(&balance.value);
+  if (!row) return price;
+  double missing = std::numeric_limits<double>::infinity();
+  for (const auto& [column, factor] : (*row)->expr.coefficients) {
+    const double by_price = solution.col_dual[column] / factor;
+    if (by_price >= 0.0) missing = std::min(missing, by_price);
+  }
+  return std::isfinite(missing) ? price + missing : price;
+}
+
+}  // namespace
 
 void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution, double hours,
                             const UnitAssociations& associations, double Sbase, OptimalPowerFlowResults& results,
@@ -21,7 +41,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
   for (std::size_t i = 0; i < buses.count; ++i) {
     results.voltage(i, t) = std::polar(at(buses.vm, i), at(buses.va, i));
     results.Sbus(i, t) = Sbase * at(buses.bus_injection, i);
-    results.bus_shadow_prices(i, t) = buses.kirchhoff[i].eval(solution, true) / hours;
+    results.bus_shadow_prices(i, t) = price_of(buses.kirchhoff[i], solution) / hours;
   }
   read(results.nodal_capacity, vars.nodal_capacity, Sbase);
   read(results.load_power, vars.load_vars.p, Sbase);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 #include "engine/core/format.hpp"
@@ -180,6 +181,25 @@ void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& po
   }
 }
 
+/// Where units and loads are at rest, every price up to that of the next MWh keeps them there, and the solver makes one
+/// up. What it lacks then, in units of the objective, is the same at all buses.
+double missing_price(const OpfModel& model, const PersistentResult& result, const OpfFlows& flows) {
+  constexpr double rest = 1e-3;  // per unit: nearer to a limit, that counts more than the cost
+  const bool has_losses = !model.converters.empty() || arma::accu(arma::real(flows.Sbus)) > rest;
+  const GeneratorData& units = model.island->generator_data;
+  double missing = std::numeric_limits<double>::infinity();
+  for (std::size_t k = 0; k < units.nelm; ++k) {
+    const OpfIndex P = model.variable.Pg[k];
+    if (P < 0) continue;
+    const double power = result.x[P];
+    if (has_losses || power > units.pmin[k] / model.island->Sbase + rest) return 0.0;
+    const double cost = model.cost_1[P] + 2.0 * model.cost_2[P] * power;
+    if (units.pmax[k] / model.island->Sbase > power + rest)
+      missing = std::min(missing, cost - result.lam[units.bus_idx[k]]);
+  }
+  return std::isfinite(missing) ? missing : 0.0;
+}
+
 }  // namespace
 
 IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPowerFlowOptions& options,
@@ -209,9 +229,11 @@ IslandOperation optimise_island(const NumericalCircuit& island, const OptimalPow
   } else {
     tell_failure(*problem, result, logger);
   }
+  const OpfFlows flows = problem->flows_at(result.x);
+  const arma::vec prices = result.lam.head(island.bus_data.nbus) + missing_price(problem->model(), result, flows);
   return {.point = point,
-          .flows = problem->flows_at(result.x),
-          .prices = result.lam.head(island.bus_data.nbus) / (opf_cost_scale * island.Sbase),
+          .flows = flows,
+          .prices = prices / (opf_cost_scale * island.Sbase),
           .converged = result.converged};
 }
 
