@@ -268,8 +268,9 @@ Find the cheapest operation of a grid at one time step, by its AC power flow.
 It decides on the power of the units, the voltages, and the taps, shunts, HVDC lines and converters that can be
 controlled. Voltages, reactive power and losses are those of the real grid, and `Cost2` of the generators counts.
 
-Batteries and external grids keep their given active power, and shunts in the mode *Discrete* their step. Every load that
-a unit can reach is served. Nothing ties the step to others: neither ramps nor the water of a lake.
+Batteries and external grids keep their given active power, and shunts in the mode *Discrete* their step. Reactive power
+comes within its limits also from batteries, from units without dispatch and from the ends of HVDC lines, wherever they
+hold a voltage. Every load that a unit can reach is served. Nothing ties the step to others: neither ramps nor the water of a lake.
 
 Parameters
 ----------

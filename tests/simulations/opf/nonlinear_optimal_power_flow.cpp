@@ -253,7 +253,7 @@ TEST_CASE("every island with a unit counts, and what a switch joins is one bus")
   MultiCircuit grid = two_units();
   const auto behind = add_bus(grid, {.name = "behind a switch"});
   add(grid, grid.switches, SwitchArgs{.bus_from = grid.buses[1], .bus_to = behind});
-  const auto dead = add_bus(grid, {.name = "dead"});
+  const auto dead = add_bus(grid, {.name = "dead", .is_slack = true});  // that feeds nothing
   add_load(grid, {.bus = dead, .P = 10.0});
   add(grid, grid.static_generators, StaticGeneratorArgs{.bus = dead, .P = 4.0});
   const auto farm = add_bus(grid, {.name = "farm"});
@@ -274,6 +274,32 @@ TEST_CASE("every island with a unit counts, and what a switch joins is one bus")
   CHECK(mentions(short_of_power.logger, "diesel"));
   CHECK(short_of_power.generator_power(0, 0) == doctest::Approx(60.0));
   CHECK(nonlinear_optimal_power_flow(empty_grid()).converged[0] == 0);
+}
+
+TEST_CASE("where units stand idle, prices say what the next megawatt costs") {
+  for (const bool has_line : {false, true}) {
+    MultiCircuit grid = empty_grid();
+    const auto works = add_bus(grid, {.is_slack = true});
+    const auto station = add_bus(grid, {});
+    if (has_line) add_line(grid, {.bus_from = works, .bus_to = station, .r = 0.01, .x = 0.1});
+    for (const auto& bus : {works, station}) add_generator(grid, {.bus = bus, .Pmax = 10.0, .Cost = 20.0});
+    add_generator(grid, {.bus = works, .Pmax = 0.0, .Cost = 5.0});
+    const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid);
+    REQUIRE(results.converged[0] == 1);
+    for (const double price : results.bus_shadow_prices) CHECK(price == doctest::Approx(20.0));
+  }
+}
+
+TEST_CASE("a neighbouring grid that would have to feed a town is named") {
+  for (const ExternalGridMode mode : {ExternalGridMode::PQ, ExternalGridMode::PV, ExternalGridMode::VD}) {
+    MultiCircuit grid = empty_grid();
+    const auto town = add_bus(grid, {.is_slack = true});
+    add_load(grid, {.bus = town, .P = 8.0});
+    add(grid, grid.external_grids, ExternalGridArgs{.bus = town, .name = "abroad", .mode = mode});
+    const OptimalPowerFlowResults results = nonlinear_optimal_power_flow(grid);
+    CHECK(results.converged[0] == 0);
+    CHECK(mentions(results.logger, "abroad"));
+  }
 }
 
 TEST_CASE("buses that a switch joins keep to the limits of each of them") {
@@ -304,7 +330,8 @@ TEST_CASE("a bad start does no harm") {
     }
   }
   options.acopf_v0 = arma::cx_vec(1);
-  CHECK_THROWS_AS(nonlinear_optimal_power_flow(two_units(), options), std::out_of_range);
+  CHECK_THROWS_WITH_AS(nonlinear_optimal_power_flow(two_units(), options),
+                       "acopf_v0 has 1 entries, but there are 2 buses", std::invalid_argument);
 }
 
 TEST_CASE("a step is picked from the time axis of the grid") {

@@ -4,12 +4,12 @@
 #include <limits>
 #include <stdexcept>
 
-#include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/compile.hpp"
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/core/format.hpp"
 #include "engine/core/parallel.hpp"
 #include "engine/core/step_logs.hpp"
+#include "engine/devices/load.hpp"
 #include "engine/simulations/opf/left_out.hpp"
 #include "engine/simulations/opf/nonlinear/read_operation.hpp"
 #include "engine/simulations/opf/system_totals.hpp"
@@ -20,9 +20,11 @@ namespace zelk {
 
 namespace {
 
-/// Nothing runs in an island without units.
+/// Nothing runs in an island without units or a neighbouring grid that holds a voltage. A slack bus is no source.
 bool is_live(const NumericalCircuit& island) {
-  return arma::any(island.generator_data.active) || arma::any(island.battery_data.active) || has_source(island);
+  const LoadData& loads = island.load_data;
+  return arma::any(island.generator_data.active) || arma::any(island.battery_data.active) ||
+         arma::any((loads.controllable + loads.is_slack) % loads.active);
 }
 
 /// Nobody supplies the loads of an island without units.
@@ -38,6 +40,24 @@ void shed_loads(const NumericalCircuit& island, Logger& log, OptimalPowerFlowRes
   }
   log.add_warning("No unit supplies the loads of an island", island.bus_data.names[0],
                   zelk::format("{:.6g} MW", arma::accu(P)));
+}
+
+/// The start has an entry for each bus.
+void check_start(const OptimalPowerFlowOptions& options, std::size_t buses) {
+  for (const auto& [name, start] : {std::pair("acopf_v0", &options.acopf_v0), {"acopf_s0", &options.acopf_s0}}) {
+    if (!*start || (*start)->n_elem == buses) continue;
+    throw std::invalid_argument(
+        zelk::format("{} has {} entries, but there are {} buses", name, (*start)->n_elem, buses));
+  }
+}
+
+/// Whoever expects them to feed what is missing gets no operation, or a dark island.
+void report_external_grids(const MultiCircuit& grid, std::uint64_t t_idx, Logger& log) {
+  for (const auto& neighbour : grid.external_grids) {
+    if (!neighbour->active.get(t_idx)) continue;
+    log.add_warning("An external grid keeps its given power: give a generator where power can be bought",
+                    neighbour->name);
+  }
 }
 
 /// False where the grid, or one of its islands, has no solution.
@@ -90,6 +110,7 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
                                                      std::uint64_t t_idx, const Logger& logger,
                                                      const std::optional<ClusteringResults>& clustering_results) {
   require_step(t_idx, grid.time_array);
+  if (options.ips_init_with_pf) check_start(options, grid.buses.size());
   OptimalPowerFlowResults results(sizes_of(grid), {grid.time_array[t_idx]}, clustering_results);
   results.tic();
   const SingleThreadedBlas blas;
@@ -102,6 +123,7 @@ OptimalPowerFlowResults nonlinear_optimal_power_flow(const MultiCircuit& grid, c
   join_voltage_limits(nc);
   report_left_out_by_ac_opf(nc, options, log);
   results.converged[0] = optimise(nc, options, log, results);
+  if (results.converged[0] == 0 || arma::any(results.load_shedding.col(0))) report_external_grids(grid, t_idx, log);
   copy_to_merged_buses(nc, results);
   add_up_system(UnitAssociations(grid), results, 0);
   // Without all costs an operation may be found, but it is not the cheapest; loads that nobody supplies take part in
