@@ -257,11 +257,12 @@ def test_what_is_overloaded_now_comes_before_what_an_outage_would_overload():
     assert not results.solved and loadings_after(grid, results)[0] < 1.001
 
 
+@pytest.mark.parametrize("rate", [105, 149.8])
 @pytest.mark.parametrize("bag_buses", [False, True])
-def test_units_rise_where_lowering_alone_leaves_an_overload(bag_buses):
-    """XA can't take 50 of 200 MW of wind. Without them X draws too much over SY and YX, unless its gas unit starts: with
-    its minimum at least."""
-    grid, bus = make_grid("SYXA", [("SY", 0.01, 105), ("YX", 0.01, 105), ("XA", 0.01, 150)])
+def test_units_rise_where_lowering_alone_leaves_an_overload(bag_buses, rate):
+    """XA can't take 50 of 200 MW of wind. Without them X draws too much over SY and YX, be it a hair, unless its gas unit
+    starts: with its minimum at least."""
+    grid, bus = make_grid("SYXA", [("SY", 0.01, rate), ("YX", 0.01, rate), ("XA", 0.01, 150)])
     grid.add_generator(pz.Generator(nt=1, bus=bus["A"], P=200, tpe="Wind"))
     grid.add_generator(pz.Generator(nt=1, bus=bus["X"], P=0, Pmin=60, Pmax=200, tpe="Natural Gas"))
     grid.add_load(pz.Load(nt=1, bus=bus["X"], P=300))
@@ -378,3 +379,41 @@ def test_an_outage_gets_a_solution_again():
         line.X = 1.0
     results = pz.single_snapshot_curtailment(grid, **QUIET, balance_dispatch=False)
     assert results.solved and 95 < sum(results.redispatched_p) < 100
+
+
+@pytest.mark.parametrize(
+    ("x", "order", "starts"), [(0.01, None, False), (0.0115, "reduce_first", False), (0.0085, "alleviate_first", True)]
+)
+def test_no_plant_starts_where_lowering_is_enough_unless_it_shall(x, order, starts):
+    """PT takes 100 of 150 MW, and a MW at T changes that as much as one at P, or 15 % more or less."""
+    grid, bus = make_grid("SPT", [("SP", 0.01, 900), ("ST", x, 900), ("PT", 0.01, 100)])
+    grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=200, tpe="Wind"))
+    grid.add_generator(pz.Generator(nt=1, bus=bus["T"], P=0, Pmin=150, Pmax=200, tpe="Natural Gas"))
+    grid.add_load(pz.Load(nt=1, bus=bus["T"], P=250))
+    bands = {"bag_buses": True, "bag_pct": 0.2, "within_band": order} if order else {}
+    results = pz.single_snapshot_curtailment(grid, **bands, **QUIET)
+    assert results.solved and max(loadings_after(grid, results)) < 1.001
+    assert results.displacements[1] == (150 if starts else 0)
+    assert results.displacements[0] == pytest.approx(0 if starts else -150, abs=30)
+
+
+def test_a_second_plant_starts_where_one_is_not_enough():
+    """Two towns draw 250 MW over two lines for 80, and each has a gas plant that stands still."""
+    grid, bus = make_grid("SAB", [("SA", 0.03, 80), ("SB", 0.01, 80), ("AB", 0.01, 60)])
+    for town, demand in (("A", 150), ("B", 100)):
+        grid.add_load(pz.Load(nt=1, bus=bus[town], P=demand))
+        grid.add_generator(pz.Generator(nt=1, bus=bus[town], P=0, Pmin=120, Pmax=300, tpe="Natural Gas"))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert results.solved and max(loadings_after(grid, results)) < 1.001
+
+
+def test_a_unit_whose_power_is_not_a_number_is_named():
+    """Measured series have gaps. They matter to nobody where the unit is out of service."""
+    grid = valley()
+    grid.generators[2].P.fill(float("nan"))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert not results.solved and not results.displacements.any()
+    assert any("'coal'" in entry.toString() for entry in results.logger.entries)
+    grid.generators[2].active.fill(False)
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    np.testing.assert_allclose(results.displacements, [0, -5, 0], atol=0.5)

@@ -144,3 +144,13 @@ TEST_CASE("Within a band the options say whether units are lowered or raised fir
     CHECK(relieved.p[1] == doctest::Approx(raised));
   }
 }
+
+TEST_CASE("No unit starts for what rounding leaves") {
+  for (int excess = 1; excess < 100; ++excess) {
+    const std::vector<Unit> units{{renewable, 0, 300.0}, {assisting, 3, 0.0, 150.0}, {assisting, 3, 0.0, 150.0}};
+    CurtailmentOptions options = bus_by_bus();
+    CHECK(relieve_by(units, excess / 7.0, options).p[1] == 0.0);
+    options.limit_subir = false;
+    CHECK(relieve_by({units[1], units[2]}, 75.0 + excess / 7.0, options).p[1] == 0.0);
+  }
+}

@@ -8,8 +8,8 @@
 //
 //     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed
 //               the generators as they do there: see least_curtailment.hpp
-//     step      a look at it. Where it is better, it becomes the best one, and the region grows; else the region
-//               shrinks, and the next program knows the flows that this dispatch has congested
+//     step      a look at it. Where it is better, it becomes the best one, and the region grows; else the next program
+//               knows the flows that this dispatch has congested, and the region shrinks if it would still take it
 //     end       the program promises next to nothing, and relief that goes further gives no outage a solution
 //
 // Fewer outages without a solution, and then a grid without overloads, come before any merit. Each dispatch that is
@@ -37,6 +37,7 @@ class Curtailment {
       : study_(study),
         options_(study.options),
         fleet_(fleet),
+        held_(fleet),
         screening_(study, compiler, nc, n_threads),
         results_(results),
         trace_(study, nc, results) {}
@@ -48,11 +49,16 @@ class Curtailment {
     const bool has_moved = arma::norm(first - fleet_.initial, "inf") > nothing;
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (has_moved && !is_solved()) take(look(first));
+    hold_to(first);
     if (best_) settle();
-    if (best_ && !is_solved() && options_.use_srap) go_without_srap();
+    if (best_ && !is_solved()) insist();
     results_.solved = is_solved();
-    if (best_) results_.redispatched_p = best_->p;
-    results_.displacements = results_.redispatched_p - results_.initial_dispatched_p;
+    if (best_) {
+      results_.redispatched_p = best_->p;
+      results_.displacements = best_->p - fleet_.initial;
+    } else if (!is_stopped_) {
+      report_missing_number(nc, results_.logger);
+    }
     if (!results_.solved) trace_.tell_what_stays(best_ ? &best_->congestions : nullptr, is_stopped_);
     trace_.summarise();
   }
@@ -92,13 +98,12 @@ class Curtailment {
     return Look{p, std::move(*congestions)};
   }
 
-  Merit merit(const Congestions& congestions, const arma::vec& p) const {
-    return find_merit(congestions, fleet_, options_, p);
-  }
+  /// What is known now tells it of any dispatch.
+  Merit merit(const arma::vec& p) const { return find_merit(best_->congestions, fleet_, p); }
 
   /// The less the better: outages without a solution, then whether there are overloads, then the merit.
   std::tuple<std::size_t, bool, double> rank(const Look& look) const {
-    return {count_unsolved(look), !is_safe(look.congestions), merit(look.congestions, look.p).MW};
+    return {count_unsolved(look), !is_safe(look.congestions), find_merit(look.congestions, fleet_, look.p).MW};
   }
 
   /// Under the dispatch that was looked at, not only under another one.
@@ -107,15 +112,13 @@ class Curtailment {
     return std::ranges::count_if(look.congestions, has_no_solution);
   }
 
-  /// Takes a dispatch for the best one where it is better.
+  /// Takes a dispatch for the best one where it is better. What the other has congested stays known.
   bool take(std::optional<Look> next) {
     if (!next) return false;
-    if (best_ && !(rank(*next) < rank(*best_))) {
-      learn(std::move(next->congestions));
-      return false;
-    }
-    best_ = std::move(next);
-    return true;
+    const bool is_better = !best_ || rank(*next) < rank(*best_);
+    if (is_better) std::swap(best_, next);
+    if (next) learn(std::move(next->congestions));
+    return is_better;
   }
 
   /// Adds what another dispatch has congested. Flows that are safe here may rise to their ratings, though relief aims
@@ -161,38 +164,57 @@ class Curtailment {
             is_relative ? excess / congestion.rating : excess};
   }
 
-  /// Remedial actions may take less than they seem to. What is lowered in their place counts where it solves the grid.
-  void go_without_srap() {
-    const std::optional<Look> with_srap = best_;
-    screening_.forget_srap();
-    if (auto again = look(best_->p)) {
-      best_ = std::move(again);
-      settle();
+  /// Nobody rises further than the first dispatch asks, or is lowered where units shall rise first. Prices can't say
+  /// so: a slightly better effect outweighs any.
+  void hold_to(const arma::vec& first) {
+    if (options_.bag_buses && options_.within_band == "alleviate_first") {
+      held_.lowest = arma::min(first, fleet_.initial);
+    } else {
+      held_.highest = arma::max(first, fleet_.initial);
     }
-    if (!is_solved()) best_ = with_srap;
   }
 
-  /// Goes on until neither finds a better dispatch.
+  /// Goes on until nothing finds a better dispatch.
   void settle() {
-    do descend();
-    while (reach_solution());
+    do {
+      descend(held_, true);
+      if (!is_solved()) descend(fleet_);
+    } while (reach_solution());
   }
 
-  /// Sequential linear programming from the best dispatch so far.
-  void descend() {
+  /// A plant that starts may cost more than the overload that it takes off, and remedial actions may take less than
+  /// they seem to. What is done about either counts where it solves the grid.
+  void insist() {
+    const std::optional<Look> before = best_;
+    fleet_.overload_cost *= 100.0;
+    descend(fleet_, true);
+    if (!is_solved() && options_.use_srap) {
+      screening_.forget_srap();
+      best_ = look(before->p);
+      if (best_) settle();
+    }
+    if (!is_solved()) best_ = before;
+  }
+
+  /// Sequential linear programming from the best dispatch so far, as far as the units of a fleet may move.
+  void descend(const Fleet& fleet, bool must_solve = false) {
     constexpr double worthwhile = 0.01;  // share of the merit. To free a branch always is, or some hours stay unsafe
     double region = arma::datum::inf;
     while (!is_stopped_) {
-      const auto p = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
+      const auto p = find_least_curtailment(best_->congestions, fleet, options_, best_->p, region);
       if (!p) return;
-      const Merit present = merit(best_->congestions, best_->p);
-      const Merit planned = merit(best_->congestions, *p);
-      const double promised = present.MW - planned.MW;
-      const bool frees_branch = planned.n_overloads < present.n_overloads;
+      const Merit present = merit(best_->p);
+      const Merit planned = merit(*p);
+      if (must_solve && planned.n_overloads > 0) return;
+      const double least = planned.n_overloads < present.n_overloads ? nothing : worthwhile * present.MW;
       const double step = arma::norm(*p - best_->p, "inf");
-      if (!(step > nothing && promised > (frees_branch ? nothing : worthwhile * present.MW))) return;
+      if (!(step > nothing && present.MW - planned.MW > least)) return;
 
-      region = take(look(*p)) ? std::max(region, 2.0 * step) : step / 4.0;
+      if (take(look(*p))) {
+        region = std::max(region, 2.0 * step);
+      } else if (merit(*p).MW < present.MW) {  // the program was wrong about flows that it knew
+        region = step / 4.0;
+      }
     }
   }
 
@@ -212,10 +234,7 @@ class Curtailment {
       last = *p;
       std::optional<Look> next = look(*p);
       if (is_stopped_) return false;
-      if (next && count_unsolved(*next) < unsolved) {
-        best_ = std::move(next);
-        return true;
-      }
+      if (next && count_unsolved(*next) < unsolved) return take(std::move(next));
       if (next) learn(std::move(next->congestions));
     }
     return false;
@@ -223,7 +242,8 @@ class Curtailment {
 
   const CurtailmentStudy& study_;
   const CurtailmentOptions& options_;
-  const Fleet& fleet_;
+  Fleet fleet_;
+  Fleet held_;  // goes no further than the first dispatch
   Screening screening_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;
@@ -249,6 +269,7 @@ CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler
   results.time_value = t < study.grid.time_array.n_elem ? study.grid.time_array[t] : 0.0;
   results.generator_codes = codes_of_generators(study.grid);
   results.initial_dispatched_p = results.redispatched_p = fleet.initial;
+  results.displacements.zeros(fleet.initial.n_elem);
   Curtailment(study, compiler, nc, fleet, n_threads, results).run(nc);
   return results;
 }

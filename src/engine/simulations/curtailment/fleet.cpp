@@ -1,6 +1,7 @@
 #include "engine/simulations/curtailment/fleet.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 
 #include "engine/grid/device_classes.hpp"
@@ -56,6 +57,11 @@ std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const Curtailmen
 Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& roles,
              const CurtailmentOptions& options, const std::optional<arma::vec>& shift)
     : initial(generators.p), least(generators.pmin), is_in_service(generators.active) {
+  // Somewhat more than the least effective unit that takes part gives for it, as relief of one branch may load another.
+  // Grids that nobody can save keep more overload at once that much, and at five times that much give up a tenth more
+  // power for next to nothing.
+  constexpr double least_effect = 1e-3;
+  overload_cost = 1.5 / std::max(options.ptdf_threshold, least_effect);
   if (shift) {
     if (shift->n_elem != initial.n_elem) {
       throw std::invalid_argument("The size of 'subir' does not match the generator vector");
@@ -68,7 +74,10 @@ Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& 
   for (std::size_t i = 0; i < initial.n_elem; ++i) {
     constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
     cost[i] = 1.0 + cost_of_tier * static_cast<double>(roles[i].tier);
-    if (!is_in_service[i]) continue;
+    if (!is_in_service[i]) {
+      if (std::isnan(initial[i])) initial[i] = 0.0;  // nobody measures what is out
+      continue;
+    }
     // At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
     // voltages are left a little power.
     constexpr double least_share = 1e-3;

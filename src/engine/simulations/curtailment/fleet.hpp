@@ -30,8 +30,9 @@ struct Fleet {
   arma::vec initial;
   arma::vec lowest;
   arma::vec highest;
-  arma::vec least;  // of those that run
-  arma::vec cost;   // of lowering them, per MW: raising one costs 1
+  arma::vec least;       // of those that run
+  arma::vec cost;        // of lowering them, per MW: raising one costs 1
+  double overload_cost;  // per MVA after an outage
   Flags is_in_service;
 
   /// `shift` is added to set points and minimum powers first. Refuses another number of generators.

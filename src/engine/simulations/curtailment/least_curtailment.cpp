@@ -10,12 +10,9 @@ namespace zelk {
 
 namespace {
 
-/// An MVA of overload costs somewhat more than the least effective unit that takes part gives for it, as relief of one
-/// branch may load another. Grids that nobody can save keep more overload at once that much, and at five times that
-/// much give up a tenth more power for next to nothing. What is overloaded now costs more.
-double price_of(const Congestion& congestion, const CurtailmentOptions& options) {
-  constexpr double least_effect = 1e-3;
-  return (congestion.outage ? 1.5 : 4.5) / std::max(options.ptdf_threshold, least_effect);
+/// What is overloaded now costs more.
+double price_of(const Congestion& congestion, const Fleet& fleet) {
+  return (congestion.outage ? 1.0 : 3.0) * fleet.overload_cost;
 }
 
 /// The generators that change the active power of one of the flows by `threshold` or more per MW.
@@ -54,7 +51,10 @@ class LeastCurtailment {
       model_.minimize(merit_);
       result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
       if (!result_.optimal) return std::nullopt;
-      for (const Unit& unit : units_) p_[unit.generator] = result_.getExpValue(power(unit));
+      for (const Unit& unit : units_) {
+        const double change = result_.getExpValue(unit.raised - unit.lowered);
+        p_[unit.generator] = fleet_.initial[unit.generator] + (std::abs(change) > nothing ? change : 0.0);
+      }
     } while (add_broken_limits() || start_units());
     return p_;
   }
@@ -107,7 +107,7 @@ class LeastCurtailment {
     LpVarPtr& overload = overloads_[congestion.state()];
     if (!overload) {
       overload = model_.add_var("overload", 0.0);
-      merit_.addTerm(*overload, price_of(congestion, options_));
+      merit_.addTerm(*overload, price_of(congestion, fleet_));
     }
     LpExp size = congestion.size_at(p_);
     for (const Unit& unit : units_) {
@@ -132,14 +132,13 @@ class LeastCurtailment {
 
 }  // namespace
 
-Merit find_merit(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
-                 const arma::vec& p) {
+Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma::vec& p) {
   std::map<Congestion::State, double> worst;
   for (const Congestion& congestion : congestions) {
     const double excess = congestion.excess_at(p);
     if (!(excess > nothing)) continue;
     double& price = worst[congestion.state()];
-    price = std::max(price, price_of(congestion, options) * excess);
+    price = std::max(price, price_of(congestion, fleet) * excess);
   }
   const arma::vec change = p - fleet.initial;
   const double redispatch = arma::accu(arma::max(change, -fleet.cost % change));

@@ -23,8 +23,7 @@ struct Merit {
   std::size_t n_overloads = 0;
 };
 
-Merit find_merit(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
-                 const arma::vec& p);
+Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma::vec& p);
 
 /// From the dispatch `p` on, by `region` MW at most. Nothing when the solver finds no answer.
 std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Fleet& fleet,

@@ -36,8 +36,7 @@ class ReliefStep {
       relieve_in_bands({units_.begin(), others.begin()}, 0.0);
       relieve_in_bands(others, 0.0);
     }
-    constexpr double nothing = 1e-9;
-    return need_ > nothing ? need_ : 0.0;
+    return need_;
   }
 
  private:
@@ -55,6 +54,13 @@ class ReliefStep {
     }
   }
 
+  /// No unit starts for what rounding leaves.
+  void take_off(double power) {
+    constexpr double nothing = 1e-9;
+    need_ -= power;
+    if (need_ < nothing) need_ = 0.0;
+  }
+
   void relieve(std::span<const Unit> band) {
     Units loading, relieving;
     for (const Unit& unit : band) (unit.slope > 0.0 ? loading : relieving).push_back(unit);
@@ -64,7 +70,7 @@ class ReliefStep {
       left -= move(loading, left, [&](std::size_t i) { return roles_[i].tier == tier ? way_down(i) : 0.0; });
       if (tier == Tier::Conventional && !options_.bag_buses) left -= switch_off_started(loading, left);
     }
-    need_ -= target - left;
+    take_off(target - left);
     const auto share_bus = [](const Unit& a, const Unit& b) { return a.slope == b.slope; };
     for (const auto bus : relieving | std::views::chunk_by(share_bus)) raise(bus);
   }
@@ -97,7 +103,7 @@ class ReliefStep {
     if (!(need > 0.0 && most > 0.0)) return 0.0;
     const double share = std::min(need / most, 1.0);
     for (const Unit& unit : units) change(unit.generator, share * way(unit.generator));
-    return share * most;
+    return std::min(need, most);
   }
 
   /// What has been lowered isn't raised again.
@@ -121,13 +127,13 @@ class ReliefStep {
   /// Running units of a bus rise together, then others start one after the other.
   void raise(const auto& bus) {
     const auto runs = [&](std::size_t i) { return p_[i] != 0.0; };
-    need_ -= move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; });
+    take_off(move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; }));
     for (const auto& [i, slope] : bus) {
       if (!(need_ > 0.0)) return;
       if (runs(i) || !(way_up(i) > 0.0)) continue;
       const double power = std::min(std::max(need_ / -slope, fleet_.least[i]), way_up(i));
       change(i, power);
-      need_ += slope * power;
+      take_off(-slope * power);
     }
   }
 

@@ -116,13 +116,14 @@ Congestions Screening::find_congestions(std::optional<std::size_t> outage, const
     const std::complex<double> flow = flow_at_stronger_end(results, m);
     const double size = std::abs(flow);
     const bool is_overload = !(as_solved * size <= ratings[m]);
-    if (!is_overload && !known_.contains({outage, m})) continue;
+    if (!is_overload && !known_.contains({outage, m, flow.real() < 0.0})) continue;
     congestions.push_back({.branch = m,
                            .outage = outage,
                            .size = size,
                            .rating = ratings[m],
                            .limit = target_ * ratings[m],
                            .active_share = std::abs(flow.real()) / size,
+                           .is_reverse = flow.real() < 0.0,
                            .is_overload = is_overload});
   }
   const bool may_act = outage && study_.options.use_srap;

@@ -37,6 +37,7 @@ struct Congestion {
   double rating = 0.0;                // MVA
   double limit = 0.0;                 // MVA that relief aims at
   double active_share = 1.0;          // MW per MVA: its slopes are so much smaller than those of the active power
+  bool is_reverse = false;            // it flows to -> from
   bool is_overload = false;
   double at_rest = 0.0;                             // MVA
   std::shared_ptr<const arma::sp_vec> slopes = {};  // MVA per MW of each generator
@@ -49,8 +50,8 @@ struct Congestion {
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
 
-  using Key = std::pair<std::optional<std::size_t>, std::optional<arma::uword>>;
-  Key key() const { return {outage, branch}; }
+  using Key = std::tuple<std::optional<std::size_t>, std::optional<arma::uword>, bool>;
+  Key key() const { return {outage, branch, is_reverse}; }
 
   using State = std::pair<std::optional<arma::uword>, bool>;
   /// Congestions of the same state cost together as much as the worst of them.
