@@ -382,17 +382,25 @@ def test_an_outage_gets_a_solution_again():
 
 
 @pytest.mark.parametrize(
-    ("x", "order", "starts"), [(0.01, None, False), (0.0115, "reduce_first", False), (0.0085, "alleviate_first", True)]
+    ("x", "order", "starts", "village"),
+    [
+        (0.01, None, False, 0),
+        (0.01, None, False, 8.5),
+        (0.0115, "reduce_first", False, 0),
+        (0.0085, "alleviate_first", True, 0),
+    ],
 )
-def test_no_plant_starts_where_lowering_is_enough_unless_it_shall(x, order, starts):
-    """PT takes 100 of 150 MW, and a MW at T changes that as much as one at P, or 15 % more or less."""
-    grid, bus = make_grid("SPT", [("SP", 0.01, 900), ("ST", x, 900), ("PT", 0.01, 100)])
+def test_no_plant_starts_where_lowering_is_enough_unless_it_shall(x, order, starts, village):
+    """PT takes 100 of 150 MW, and a MW at T changes that as much as one at P, or 15 % more or less. The line to a village
+    may carry a little too much, which nobody can relieve."""
+    grid, bus = make_grid("SPTV", [("SP", 0.01, 900), ("ST", x, 900), ("PT", 0.01, 100), ("SV", 0.01, 8)])
+    grid.add_load(pz.Load(nt=1, bus=bus["V"], P=village))
     grid.add_generator(pz.Generator(nt=1, bus=bus["P"], P=200, tpe="Wind"))
     grid.add_generator(pz.Generator(nt=1, bus=bus["T"], P=0, Pmin=150, Pmax=200, tpe="Natural Gas"))
     grid.add_load(pz.Load(nt=1, bus=bus["T"], P=250))
     bands = {"bag_buses": True, "bag_pct": 0.2, "within_band": order} if order else {}
     results = pz.single_snapshot_curtailment(grid, **bands, **QUIET)
-    assert results.solved and max(loadings_after(grid, results)) < 1.001
+    assert results.solved == (not village) and max(loadings_after(grid, results)[:3]) < 1.001
     assert results.displacements[1] == (150 if starts else 0)
     assert results.displacements[0] == pytest.approx(0 if starts else -150, abs=30)
 

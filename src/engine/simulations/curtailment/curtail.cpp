@@ -16,12 +16,11 @@
 // taken is better than the one before, so that nothing swings.
 // Usual term: sequential linear programming with a trust region.
 
-#include "engine/simulations/curtailment/curtail.hpp"
-
 #include <algorithm>
 
 #include "engine/compiler/missing_numbers.hpp"
 #include "engine/grid/device_classes.hpp"
+#include "engine/simulations/curtailment/curtailment.hpp"
 #include "engine/simulations/curtailment/least_curtailment.hpp"
 #include "engine/simulations/curtailment/relief.hpp"
 #include "engine/simulations/curtailment/trace.hpp"
@@ -37,7 +36,6 @@ class Curtailment {
       : study_(study),
         options_(study.options),
         fleet_(fleet),
-        held_(fleet),
         screening_(study, compiler, nc, n_threads),
         results_(results),
         trace_(study, nc, results) {}
@@ -49,16 +47,16 @@ class Curtailment {
     const bool has_moved = arma::norm(first - fleet_.initial, "inf") > nothing;
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (has_moved && !is_solved()) take(look(first));
-    hold_to(first);
+    const bool rises_first = options_.bag_buses && options_.within_band == "alleviate_first";
+    if (rises_first) held_.lowest = arma::min(first, fleet_.initial);
+    if (!rises_first) held_.highest = arma::max(first, fleet_.initial);
     if (best_) settle();
     if (best_ && !is_solved()) insist();
     results_.solved = is_solved();
-    if (best_) {
-      results_.redispatched_p = best_->p;
-      results_.displacements = best_->p - fleet_.initial;
-    } else if (!is_stopped_) {
-      report_missing_number(nc, results_.logger);
-    }
+    if (best_) results_.displacements = best_->p - fleet_.initial;
+    results_.displacements.clean(nothing);
+    results_.redispatched_p = fleet_.initial + results_.displacements;
+    if (!best_ && !is_stopped_) report_missing_number(nc, results_.logger);
     if (!results_.solved) trace_.tell_what_stays(best_ ? &best_->congestions : nullptr, is_stopped_);
     trace_.summarise();
   }
@@ -98,7 +96,6 @@ class Curtailment {
     return Look{p, std::move(*congestions)};
   }
 
-  /// What is known now tells it of any dispatch.
   Merit merit(const arma::vec& p) const { return find_merit(best_->congestions, fleet_, p); }
 
   /// The less the better: outages without a solution, then whether there are overloads, then the merit.
@@ -164,21 +161,13 @@ class Curtailment {
             is_relative ? excess / congestion.rating : excess};
   }
 
-  /// Nobody rises further than the first dispatch asks, or is lowered where units shall rise first. Prices can't say
-  /// so: a slightly better effect outweighs any.
-  void hold_to(const arma::vec& first) {
-    if (options_.bag_buses && options_.within_band == "alleviate_first") {
-      held_.lowest = arma::min(first, fleet_.initial);
-    } else {
-      held_.highest = arma::max(first, fleet_.initial);
-    }
-  }
-
-  /// Goes on until nothing finds a better dispatch.
+  /// Goes on until nothing finds a better dispatch. Prices can't say that units shall be lowered first: a slightly
+  /// better effect outweighs any. So nobody rises further than in the first dispatch where that is enough.
   void settle() {
+    const bool may_rise = arma::any(fleet_.highest > fleet_.initial);
     do {
-      descend(held_, true);
-      if (!is_solved()) descend(fleet_);
+      descend(held_, may_rise);
+      if (may_rise && !is_solved()) descend(fleet_);
     } while (reach_solution());
   }
 
@@ -186,12 +175,11 @@ class Curtailment {
   /// they seem to. What is done about either counts where it solves the grid.
   void insist() {
     const std::optional<Look> before = best_;
-    fleet_.overload_cost *= 100.0;
+    fleet_.overload_cost *= 100.0;  // a tenth of an MVA pays for any plant
     descend(fleet_, true);
     if (!is_solved() && options_.use_srap) {
       screening_.forget_srap();
-      best_ = look(before->p);
-      if (best_) settle();
+      if (best_ = look(before->p); best_) settle();
     }
     if (!is_solved()) best_ = before;
   }
@@ -218,9 +206,8 @@ class Curtailment {
     }
   }
 
-  /// Machines that reach their limits may leave more power open than it seems from where they have not. Where outages
-  /// still have no solution, relief therefore goes twice as far again and again, and the others keep theirs. False
-  /// where that helps none.
+  /// Machines at their limits may leave more power open than it seems. Where outages still have no solution, relief
+  /// goes twice as far again and again, and the others keep theirs. False where that helps none.
   bool reach_solution() {
     const std::size_t unsolved = count_unsolved(*best_);
     arma::vec last = best_->p;
@@ -233,9 +220,9 @@ class Curtailment {
       if (!p || !(arma::norm(*p - last, "inf") > nothing)) return false;
       last = *p;
       std::optional<Look> next = look(*p);
-      if (is_stopped_) return false;
-      if (next && count_unsolved(*next) < unsolved) return take(std::move(next));
-      if (next) learn(std::move(next->congestions));
+      if (!next) return false;
+      if (count_unsolved(*next) < unsolved) return take(std::move(next));
+      learn(std::move(next->congestions));
     }
     return false;
   }
@@ -243,7 +230,7 @@ class Curtailment {
   const CurtailmentStudy& study_;
   const CurtailmentOptions& options_;
   Fleet fleet_;
-  Fleet held_;  // goes no further than the first dispatch
+  Fleet held_ = fleet_;  // as far as the first dispatch
   Screening screening_;
   CurtailmentResults& results_;
   CurtailmentTrace trace_;

@@ -5,9 +5,15 @@
 // it. Where that can't be reached, the dispatch is the one that was found to overload least, and the results' log names
 // the branches that stay overloaded.
 
-#include "engine/simulations/curtailment/curtail.hpp"
+#include "engine/simulations/curtailment/curtailment_results.hpp"
+#include "engine/simulations/curtailment/screening.hpp"
 
 namespace zelk {
+
+/// One time step. `shift` (MW, one entry a generator) is added to the generators' set points and minimum powers first.
+/// Any number of threads may ask for steps, each with a compiler of its own, and have some more share the outages.
+CurtailmentResults curtail(const CurtailmentStudy& study, StepCompiler& compiler, std::size_t t,
+                           const std::optional<arma::vec>& shift, unsigned n_threads);
 
 /// Answers for one time step after the other, each time for the grid as it then is.
 class CurtailmentLinearComputer {

@@ -74,10 +74,8 @@ Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& 
   for (std::size_t i = 0; i < initial.n_elem; ++i) {
     constexpr double cost_of_tier = 0.01;  // later tiers cost a little more
     cost[i] = 1.0 + cost_of_tier * static_cast<double>(roles[i].tier);
-    if (!is_in_service[i]) {
-      if (std::isnan(initial[i])) initial[i] = 0.0;  // nobody measures what is out
-      continue;
-    }
+    if (!is_in_service[i] && std::isnan(initial[i])) initial[i] = 0.0;  // nobody measures what is out
+    if (!is_in_service[i]) continue;
     // At 0 MW a unit may go out of service, and the grid lose reactive power that it needs: those that are felt by the
     // voltages are left a little power.
     constexpr double least_share = 1e-3;

@@ -15,24 +15,19 @@ double price_of(const Congestion& congestion, const Fleet& fleet) {
   return (congestion.outage ? 1.0 : 3.0) * fleet.overload_cost;
 }
 
-/// The generators that change the active power of one of the flows by `threshold` or more per MW.
-Bits find_helpers(const Congestions& congestions, std::size_t n_generators, double threshold) {
-  Bits helps(n_generators);
-  for (const Congestion& congestion : congestions) {
-    for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
-      if (std::abs(*slope) >= threshold * congestion.active_share) helps[slope.row()] = true;
-    }
-  }
-  return helps;
-}
-
 /// The program with the limits that have been broken so far.
 class LeastCurtailment {
  public:
   LeastCurtailment(const Congestions& congestions, const Fleet& fleet, const CurtailmentOptions& options,
                    const arma::vec& p, double region)
       : congestions_(congestions), fleet_(fleet), options_(options), p_(p), is_limited_(congestions.size()) {
-    const Bits helps = find_helpers(congestions, p.n_elem, options.ptdf_threshold);
+    Bits helps(p.n_elem);  // changes the active power of one of the flows by the threshold or more per MW
+    for (const Congestion& congestion : congestions) {
+      const double threshold = options.ptdf_threshold * congestion.active_share;
+      for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
+        if (std::abs(*slope) >= threshold) helps[slope.row()] = true;
+      }
+    }
     for (std::size_t i = 0; i < p.n_elem; ++i) {
       const double initial = fleet.initial[i];
       if (!(fleet.highest[i] > fleet.lowest[i]) || (!helps[i] && p[i] == initial)) continue;
@@ -40,7 +35,7 @@ class LeastCurtailment {
       const double highest = std::min(fleet.highest[i], p[i] + region) - initial;
       const LpVarPtr lowered = model_.add_var("lowered", std::max(-highest, 0.0), std::max(-lowest, 0.0));
       const LpVarPtr raised = model_.add_var("raised", std::max(lowest, 0.0), std::max(highest, 0.0));
-      merit_ += fleet.cost[i] * lowered + raised;
+      merit_ += fleet.cost[i] * lowered + cost_of_raising * raised;
       units_.push_back({i, lowered, raised});
     }
   }
@@ -51,10 +46,7 @@ class LeastCurtailment {
       model_.minimize(merit_);
       result_ = model_.solve(MIPSolvers::HIGHS, false, 1, result_);
       if (!result_.optimal) return std::nullopt;
-      for (const Unit& unit : units_) {
-        const double change = result_.getExpValue(unit.raised - unit.lowered);
-        p_[unit.generator] = fleet_.initial[unit.generator] + (std::abs(change) > nothing ? change : 0.0);
-      }
+      for (const Unit& unit : units_) p_[unit.generator] = result_.getExpValue(power(unit));
     } while (add_broken_limits() || start_units());
     return p_;
   }
@@ -141,7 +133,7 @@ Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma:
     price = std::max(price, price_of(congestion, fleet) * excess);
   }
   const arma::vec change = p - fleet.initial;
-  const double redispatch = arma::accu(arma::max(change, -fleet.cost % change));
+  const double redispatch = arma::accu(arma::max(cost_of_raising * change, -fleet.cost % change));
   return {std::ranges::fold_left(worst | std::views::values, redispatch, std::plus()), worst.size()};
 }
 

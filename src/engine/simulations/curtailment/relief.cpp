@@ -36,29 +36,23 @@ class ReliefStep {
       relieve_in_bands({units_.begin(), others.begin()}, 0.0);
       relieve_in_bands(others, 0.0);
     }
-    return need_;
+    return need_ > nothing ? need_ : 0.0;
   }
 
  private:
-  /// The most effective units come first. A band has those with less than a share `width` of effect less than its
-  /// first.
+  static constexpr double nothing = 1e-9;  // MW that rounding may leave: no unit starts for it
+
+  /// The most effective units come first, in bands whose effects differ by a share `width` of the largest at most.
   void relieve_in_bands(std::span<Unit> units, double width) {
     const auto effect = [](const Unit& unit) { return std::abs(unit.slope); };
     std::ranges::stable_sort(units, std::greater(), effect);
-    while (!units.empty() && need_ > 0.0) {
+    while (!units.empty() && need_ > nothing) {
       const double least = (1.0 - width) * effect(units[0]);
       const auto next = std::ranges::find_if(units.subspan(1), [&](const Unit& unit) { return effect(unit) < least; });
       const std::span band(units.begin(), next);
       relieve(band);
       units = units.subspan(band.size());
     }
-  }
-
-  /// No unit starts for what rounding leaves.
-  void take_off(double power) {
-    constexpr double nothing = 1e-9;
-    need_ -= power;
-    if (need_ < nothing) need_ = 0.0;
   }
 
   void relieve(std::span<const Unit> band) {
@@ -70,7 +64,7 @@ class ReliefStep {
       left -= move(loading, left, [&](std::size_t i) { return roles_[i].tier == tier ? way_down(i) : 0.0; });
       if (tier == Tier::Conventional && !options_.bag_buses) left -= switch_off_started(loading, left);
     }
-    take_off(target - left);
+    need_ -= target - left;
     const auto share_bus = [](const Unit& a, const Unit& b) { return a.slope == b.slope; };
     for (const auto bus : relieving | std::views::chunk_by(share_bus)) raise(bus);
   }
@@ -100,10 +94,10 @@ class ReliefStep {
   template <typename Way>
   double move(const auto& units, double need, const Way& way) {
     const double most = capacity(units, way);
-    if (!(need > 0.0 && most > 0.0)) return 0.0;
+    if (!(need > nothing && most > 0.0)) return 0.0;
     const double share = std::min(need / most, 1.0);
     for (const Unit& unit : units) change(unit.generator, share * way(unit.generator));
-    return std::min(need, most);
+    return share * most;
   }
 
   /// What has been lowered isn't raised again.
@@ -116,7 +110,7 @@ class ReliefStep {
   double switch_off_started(const Units& units, double need) {
     double relieved = 0.0;
     for (const auto& [i, slope] : units) {
-      if (!(relieved < need)) break;
+      if (!(need - relieved > nothing)) break;
       if (fleet_.initial[i] != 0.0 || !(p_[i] > 0.0)) continue;
       relieved += slope * p_[i];
       change(i, -p_[i]);
@@ -127,13 +121,13 @@ class ReliefStep {
   /// Running units of a bus rise together, then others start one after the other.
   void raise(const auto& bus) {
     const auto runs = [&](std::size_t i) { return p_[i] != 0.0; };
-    take_off(move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; }));
+    need_ -= move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; });
     for (const auto& [i, slope] : bus) {
-      if (!(need_ > 0.0)) return;
+      if (!(need_ > nothing)) return;
       if (runs(i) || !(way_up(i) > 0.0)) continue;
       const double power = std::min(std::max(need_ / -slope, fleet_.least[i]), way_up(i));
       change(i, power);
-      take_off(-slope * power);
+      need_ += slope * power;
     }
   }
 

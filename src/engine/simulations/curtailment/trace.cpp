@@ -106,8 +106,7 @@ void CurtailmentTrace::tell_what_stays(const Congestions* congestions, bool is_s
 
 void CurtailmentTrace::summarise() {
   const arma::vec& change = results_.displacements;
-  double up = 0.0;
-  double down = 0.0;
+  double up = 0.0, down = 0.0;
   for (const auto i : arma::uvec(arma::stable_sort_index(change, "descend"))) {
     if (change[i] == 0.0) continue;
     text_ << study_.grid.generators[i]->code << " " << change[i] << "\n";
