@@ -381,14 +381,9 @@ def test_an_outage_gets_a_solution_again():
     assert results.solved and 95 < sum(results.redispatched_p) < 100
 
 
+@pytest.mark.parametrize("village", [0, 8.5])
 @pytest.mark.parametrize(
-    ("x", "order", "starts", "village"),
-    [
-        (0.01, None, False, 0),
-        (0.01, None, False, 8.5),
-        (0.0115, "reduce_first", False, 0),
-        (0.0085, "alleviate_first", True, 0),
-    ],
+    ("x", "order", "starts"), [(0.01, None, False), (0.0115, "reduce_first", False), (0.0085, "alleviate_first", True)]
 )
 def test_no_plant_starts_where_lowering_is_enough_unless_it_shall(x, order, starts, village):
     """PT takes 100 of 150 MW, and a MW at T changes that as much as one at P, or 15 % more or less. The line to a village

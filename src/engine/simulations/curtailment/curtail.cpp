@@ -4,7 +4,8 @@
 //     merit = MW lowered and raised + price Σ_m (3 (overload in the intact grid) + (worst overload after an outage))
 //
 // A look at the grid, by AC power flows of it and of every outage, tells the merit of a dispatch. Relief of one
-// congestion after the other, see relief.hpp, decides the first one. From there sequential linear programming goes on:
+// congestion after the other, see relief.hpp, decides the first one. Sequential linear programming with a trust region
+// goes on from there:
 //
 //     program   the dispatch of the least merit within a region of MW around the best one so far, if flows followed
 //               the generators as they do there: see least_curtailment.hpp
@@ -14,7 +15,6 @@
 //
 // Fewer outages without a solution, and then a grid without overloads, come before any merit. Each dispatch that is
 // taken is better than the one before, so that nothing swings.
-// Usual term: sequential linear programming with a trust region.
 
 #include <algorithm>
 
@@ -44,9 +44,8 @@ class Curtailment {
     const double load_factor = options_.balance_dispatch ? balance(nc) : 1.0;
     take(look(fleet_.initial, load_factor));
     const arma::vec first = relieve_one_by_one();
-    const bool has_moved = arma::norm(first - fleet_.initial, "inf") > nothing;
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
-    if (has_moved && !is_solved()) take(look(first));
+    if (!is_solved() && arma::norm(first - fleet_.initial, "inf") > nothing) take(look(first));
     const bool rises_first = options_.bag_buses && options_.within_band == "alleviate_first";
     if (rises_first) held_.lowest = arma::min(first, fleet_.initial);
     if (!rises_first) held_.highest = arma::max(first, fleet_.initial);
@@ -161,22 +160,27 @@ class Curtailment {
             is_relative ? excess / congestion.rating : excess};
   }
 
-  /// Goes on until nothing finds a better dispatch. Prices can't say that units shall be lowered first: a slightly
-  /// better effect outweighs any. So nobody rises further than in the first dispatch where that is enough.
+  /// Goes on until neither finds a better dispatch.
   void settle() {
-    const bool may_rise = arma::any(fleet_.highest > fleet_.initial);
-    do {
-      descend(held_, may_rise);
-      if (may_rise && !is_solved()) descend(fleet_);
-    } while (reach_solution());
+    do descend();
+    while (reach_solution());
+  }
+
+  /// What the program promises. Prices can't say that units shall be lowered first: a slightly better effect outweighs
+  /// any. So nobody rises further than in the first dispatch unless that takes more off the overloads.
+  std::optional<arma::vec> propose(double region) const {
+    const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
+    if (held && (merit(*held).overloads == 0.0 || !arma::any(fleet_.highest > fleet_.initial))) return held;
+    const auto free = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
+    return held && free && merit(*free).overloads > (1.0 - worthwhile) * merit(*held).overloads ? held : free;
   }
 
   /// A plant that starts may cost more than the overload that it takes off, and remedial actions may take less than
   /// they seem to. What is done about either counts where it solves the grid.
   void insist() {
     const std::optional<Look> before = best_;
-    fleet_.overload_cost *= 100.0;  // a tenth of an MVA pays for any plant
-    descend(fleet_, true);
+    held_.overload_cost = fleet_.overload_cost *= 100.0;  // a tenth of an MVA pays for any plant
+    descend(true);
     if (!is_solved() && options_.use_srap) {
       screening_.forget_srap();
       if (best_ = look(before->p); best_) settle();
@@ -184,19 +188,17 @@ class Curtailment {
     if (!is_solved()) best_ = before;
   }
 
-  /// Sequential linear programming from the best dispatch so far, as far as the units of a fleet may move.
-  void descend(const Fleet& fleet, bool must_solve = false) {
-    constexpr double worthwhile = 0.01;  // share of the merit. To free a branch always is, or some hours stay unsafe
+  /// Sequential linear programming from the best dispatch so far.
+  void descend(bool must_solve = false) {
     double region = arma::datum::inf;
     while (!is_stopped_) {
-      const auto p = find_least_curtailment(best_->congestions, fleet, options_, best_->p, region);
+      const auto p = propose(region);
       if (!p) return;
       const Merit present = merit(best_->p);
       const Merit planned = merit(*p);
-      if (must_solve && planned.n_overloads > 0) return;
       const double least = planned.n_overloads < present.n_overloads ? nothing : worthwhile * present.MW;
       const double step = arma::norm(*p - best_->p, "inf");
-      if (!(step > nothing && present.MW - planned.MW > least)) return;
+      if (!(step > nothing && present.MW - planned.MW > least) || (must_solve && planned.n_overloads > 0)) return;
 
       if (take(look(*p))) {
         region = std::max(region, 2.0 * step);
@@ -227,6 +229,7 @@ class Curtailment {
     return false;
   }
 
+  static constexpr double worthwhile = 0.01;  // share of a merit. To free a branch always is, or some hours stay unsafe
   const CurtailmentStudy& study_;
   const CurtailmentOptions& options_;
   Fleet fleet_;

@@ -31,7 +31,7 @@ struct Fleet {
   arma::vec lowest;
   arma::vec highest;
   arma::vec least;       // of those that run
-  arma::vec cost;        // of lowering them, per MW
+  arma::vec cost;        // of lowering them, per MW: raising one costs 1
   double overload_cost;  // per MVA after an outage
   Flags is_in_service;
 

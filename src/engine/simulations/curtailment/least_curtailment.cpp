@@ -23,9 +23,8 @@ class LeastCurtailment {
       : congestions_(congestions), fleet_(fleet), options_(options), p_(p), is_limited_(congestions.size()) {
     Bits helps(p.n_elem);  // changes the active power of one of the flows by the threshold or more per MW
     for (const Congestion& congestion : congestions) {
-      const double threshold = options.ptdf_threshold * congestion.active_share;
       for (auto slope = congestion.slopes->begin(); slope != congestion.slopes->end(); ++slope) {
-        if (std::abs(*slope) >= threshold) helps[slope.row()] = true;
+        if (std::abs(*slope) >= options.ptdf_threshold * congestion.active_share) helps[slope.row()] = true;
       }
     }
     for (std::size_t i = 0; i < p.n_elem; ++i) {
@@ -35,7 +34,7 @@ class LeastCurtailment {
       const double highest = std::min(fleet.highest[i], p[i] + region) - initial;
       const LpVarPtr lowered = model_.add_var("lowered", std::max(-highest, 0.0), std::max(-lowest, 0.0));
       const LpVarPtr raised = model_.add_var("raised", std::max(lowest, 0.0), std::max(highest, 0.0));
-      merit_ += fleet.cost[i] * lowered + cost_of_raising * raised;
+      merit_ += fleet.cost[i] * lowered + raised;
       units_.push_back({i, lowered, raised});
     }
   }
@@ -133,8 +132,9 @@ Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma:
     price = std::max(price, price_of(congestion, fleet) * excess);
   }
   const arma::vec change = p - fleet.initial;
-  const double redispatch = arma::accu(arma::max(cost_of_raising * change, -fleet.cost % change));
-  return {std::ranges::fold_left(worst | std::views::values, redispatch, std::plus()), worst.size()};
+  const double redispatch = arma::accu(arma::max(change, -fleet.cost % change));
+  const double overloads = std::ranges::fold_left(worst | std::views::values, 0.0, std::plus());
+  return {redispatch + overloads, overloads, worst.size()};
 }
 
 std::optional<arma::vec> find_least_curtailment(const Congestions& congestions, const Fleet& fleet,

@@ -3,7 +3,7 @@
 // The dispatch of the least merit, see curtail.cpp, if flows followed the generators as they do near the dispatches
 // that were looked at. With p the power of each generator, p⁰ before curtailment and pᴸ the best one so far:
 //
-//     minimise    Σ_i (cost_i lowered_i + 1.05 raised_i) + Σ_m price_m overload_m
+//     minimise    Σ_i (cost_i lowered_i + raised_i) + Σ_m price_m overload_m
 //     subject to  p = p⁰ + raised - lowered
 //                 size_mc(p) ≤ limit_mc + overload_m    for each branch m after each outage c, with an overload of its
 //                                                       own in the intact grid
@@ -16,11 +16,11 @@
 
 namespace zelk {
 
-inline constexpr double nothing = 1e-6;          // MW
-inline constexpr double cost_of_raising = 1.05;  // more than to lower any unit
+inline constexpr double nothing = 1e-6;  // MW
 
 struct Merit {
-  double MW = 0.0;  // of redispatch that would be as bad
+  double MW = 0.0;         // of redispatch that would be as bad
+  double overloads = 0.0;  // their part of it
   std::size_t n_overloads = 0;
 };
 

@@ -40,8 +40,6 @@ class ReliefStep {
   }
 
  private:
-  static constexpr double nothing = 1e-9;  // MW that rounding may leave: no unit starts for it
-
   /// The most effective units come first, in bands whose effects differ by a share `width` of the largest at most.
   void relieve_in_bands(std::span<Unit> units, double width) {
     const auto effect = [](const Unit& unit) { return std::abs(unit.slope); };
@@ -131,6 +129,7 @@ class ReliefStep {
     }
   }
 
+  static constexpr double nothing = 1e-9;  // MW that rounding may leave: no unit starts for it
   const std::vector<GeneratorRole>& roles_;
   const CurtailmentOptions& options_;
   Fleet& fleet_;

@@ -23,14 +23,11 @@ CurtailmentTrace::~CurtailmentTrace() {
 }
 
 void CurtailmentTrace::tell_balance(double imbalance, double demand, bool is_accepted) {
-  if (is_accepted) {
-    text_ << "Initial imbalance " << imbalance << " MW corrected\n";
-    return;
-  }
-  if (demand > 0.0) {
+  if (is_accepted) text_ << "Initial imbalance " << imbalance << " MW corrected\n";
+  if (!is_accepted && demand > 0.0) {
     text_ << "Balance refused: imbalance " << imbalance << " MW exceeds 10% of load (" << demand << " MW).\n";
   }
-  text_ << "BALANCE_REFUSED count=1\n";
+  if (!is_accepted) text_ << "BALANCE_REFUSED count=1\n";
 }
 
 void CurtailmentTrace::tell_changes(const arma::vec& before, const arma::vec& after) {
