@@ -169,10 +169,11 @@ class Curtailment {
   /// What the program promises. Prices can't say that units shall be lowered first: a slightly better effect outweighs
   /// any. So nobody rises further than in the first dispatch unless that takes more off the overloads.
   std::optional<arma::vec> propose(double region) const {
-    const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
-    if (held && (merit(*held).overloads == 0.0 || !arma::any(fleet_.highest > fleet_.initial))) return held;
     const auto free = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
-    return held && free && merit(*free).overloads > (1.0 - worthwhile) * merit(*held).overloads ? held : free;
+    if (!free) return free;
+    if (arma::all(*free <= held_.highest + nothing) && arma::all(*free >= held_.lowest - nothing)) return free;
+    const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
+    return held && merit(*free).overloads >= (1.0 - worthwhile) * merit(*held).overloads ? held : free;
   }
 
   /// A plant that starts may cost more than the overload that it takes off, and remedial actions may take less than
