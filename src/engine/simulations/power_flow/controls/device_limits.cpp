@@ -38,7 +38,8 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   const bool reaches_only_others = std::abs(slope) < control.least_influence * arma::abs(dx).max();
   if (reaches_only_others) return control.can_rest ? DeviceControl::resting : control.state;
   const double step = -miss / slope;
-  return control.state >= 0 && step >= -noise_ ? control.state : DeviceControl::following;
+  if (control.state == DeviceControl::resting) return exceeded_limit(control, step * dx);
+  return step >= -noise_ ? control.state : DeviceControl::following;
 }
 
 /// A converter that forms a grid has to take what that gives, unless a lower voltage relieves it. Machines there find

@@ -18,6 +18,11 @@ constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 At opposite(At limit) { return limit == At::Upper ? At::Lower : At::Upper; }
 
+void reach(VoltageSupport& support, At limit, IslandProblem& problem, arma::cx_vec& V) {
+  support.go(limit, problem, V);
+  problem.indices = SimulationIndices(problem.indices.types);
+}
+
 void add(Range& range, double lower, double upper) { range = {range.lower + lower, range.upper + upper}; }
 
 void add_machine(Member& member, double Qmin, double Qmax) {
@@ -144,7 +149,7 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
     const auto& [alone, move] = last_moves[0];
     if (std::ranges::contains(moves_, alone, &Moves::value_type::first)) {  // its voltage has gone the other way
       moves_.clear();
-      turn(*alone, move, problem, V);
+      if (!release(opposite(move.to), problem, V)) reach(*alone, opposite(move.to), problem, V);
       return true;
     }
   }
@@ -156,16 +161,15 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
   return true;
 }
 
-void ReactiveLimits::turn(VoltageSupport& alone, const Move& move, IslandProblem& problem, arma::cx_vec& V) {
-  const At limit = move.to == At::SetPoint ? move.from : move.to;
-  bool are_released = false;
+bool ReactiveLimits::release(At limit, IslandProblem& problem, arma::cx_vec& V) {
+  bool has_changed = false;
   for (VoltageSupport& support : supports_) {
-    if (move.to == At::SetPoint || support.at() != opposite(limit)) continue;
+    if (support.at() != limit) continue;
     support.go(At::SetPoint, problem, V);
-    are_released = true;
+    has_changed = true;
   }
-  if (!are_released) alone.go(opposite(limit), problem, V);
   problem.indices = SimulationIndices(problem.indices.types);
+  return has_changed;
 }
 
 bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
@@ -178,8 +182,11 @@ bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
   }
   if (moves_.size() == 1) {
     const auto [alone, move] = std::exchange(moves_, {})[0];
-    turn(*alone, move, problem, V);
-    return true;
+    if (move.to == At::SetPoint) {  // out of reach: the other limit is the right one
+      reach(*alone, opposite(move.from), problem, V);
+      return true;
+    }
+    if (release(opposite(move.to), problem, V)) return true;
   }
   bool has_changed = false;
   for (VoltageSupport& support : supports_) has_changed = support.share_less(problem, arma::abs(V)) || has_changed;

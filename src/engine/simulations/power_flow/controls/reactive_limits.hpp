@@ -30,10 +30,9 @@ class ReactiveLimits final : public Control {
   void add_devices(const NumericalCircuit& circuit, const LinkEnds& links, bool machines_are_limited);
   void start_at_limits(IslandProblem& problem, arma::cx_vec& V);
 
-  /// A move alone leaves no solution, or its voltage goes the other way. Those at the opposite limit have led there,
-  /// and take back their set points. Where there are none, or the move was a way back, the set point is out of reach:
-  /// the other limit is the right one.
-  void turn(VoltageSupport& alone, const VoltageSupport::Move& move, IslandProblem& problem, arma::cx_vec& V);
+  /// Where the move to a limit leaves no solution, or its voltage goes the other way, those at the opposite limit have
+  /// led there: they take back their set points. False where there are none.
+  bool release(VoltageSupport::At limit, IslandProblem& problem, arma::cx_vec& V);
 
   using Moves = std::vector<std::pair<VoltageSupport*, VoltageSupport::Move>>;
 
