@@ -2,6 +2,9 @@
 // analysis, factorisation and solve of its Jacobian.
 //
 //     benchmark_power_flow CASE.m
+//
+// `perf record -g` before it tells which functions take the time, and `perf report --symfs DIR` names them, where
+// DIR/src is a link to the clone.
 
 #include <iostream>
 

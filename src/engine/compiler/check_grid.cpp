@@ -19,6 +19,8 @@ void GridFindings::require_step(std::size_t t) const {
 
 namespace {
 
+// Every study looks at the grid: of a series, only the first value is read.
+
 /// These keep to their rating whether anybody monitors them or not.
 template <typename Device>
 constexpr bool is_link = std::same_as<Device, HvdcLine> || std::same_as<Device, Vsc>;

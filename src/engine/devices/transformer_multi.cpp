@@ -8,7 +8,7 @@ namespace zelk {
 
 namespace {
 
-constexpr double star_voltage = 1.0;  // kV
+constexpr double star_voltage = 1.0;  // kV, made up: per unit voltages of a star mean nothing in kV
 
 std::string winding_name(const std::string& transformer, std::size_t index) {
   return transformer + "_W" + std::to_string(index + 1);

@@ -26,7 +26,8 @@ struct StepWorker {
   NumericalCircuit circuit;  // to compile steps into
 };
 
-/// Studies a time step, and tells the log what there is to say about it.
+/// Studies a time step, and tells the log what there is to say about it. What holds for this step alone names it:
+/// "L1@t=5".
 using StudyStep = std::function<void(StepWorker& worker, std::uint64_t t, Logger& log)>;
 
 /// Studies steps in any order on `n_threads` threads, each with a compiler of its own, and draws their progress.

@@ -261,7 +261,8 @@ struct Document {
   void (*read)(DeviceReader& reader, const char* document);
 };
 
-// The order is part of the format: a device can refer to kinds above its own alone.
+// The order is part of the format: a device can refer to kinds above its own alone. Each kind has a document, also if
+// no application writes it yet.
 constexpr Document documents[] = {
     {"modelling_authority.model", read_kind<numbered<&MultiCircuit::modelling_authorities>, EditableDevice>},
     {"area.model", read_kind<numbered<&MultiCircuit::areas>>},

@@ -42,7 +42,7 @@ struct ContingencyTableEntry {
   double srap_power = 0.0;
   bool solved_by_srap = false;
 
-  /// What tables and Python show.
+  /// What tables and Python show, a new one last: scripts make rows by the place of the values.
   static constexpr auto columns() {
     using E = ContingencyTableEntry;
     return std::tuple{

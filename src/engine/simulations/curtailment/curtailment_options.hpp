@@ -12,7 +12,7 @@ namespace zelk {
 using Technologies = std::vector<std::string>;
 
 /// Settings of a curtailment study. Generators are told apart by their class: that of their code where it begins with
-/// "AGG-", else their main technology.
+/// "AGG-", else their main technology. Python's functions take each setting as an argument of their own.
 class CurtailmentOptions : public OptionsTemplate {
  public:
   double ptdf_threshold = 0.05;  // smallest effect of a bus on a flow with which its generators take part

@@ -20,6 +20,10 @@ struct SimilarCircuit {
 ///
 /// `V_guess` is a voltage for each bus of the grid to start from, `Sbus_input` a power (per unit) for each bus of the
 /// circuit in place of what its devices inject. Who solves a circuit again and again may keep its `islands`.
+///
+/// Look at `converged` first: without a solution, the voltages are those that it started from. Buses of dead islands
+/// have none. Whoever compares two power flows marks a slack bus: else the strongest source is it, and may be another
+/// one.
 NumericPowerFlowResults multi_island_pf_nc(const NumericalCircuit& nc, const PowerFlowOptions& options,
                                            const std::optional<arma::cx_vec>& V_guess = {},
                                            const std::optional<arma::cx_vec>& Sbus_input = {},

@@ -152,6 +152,7 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
   results.worst_bus = open.bus;
 }
 
+/// Controls have no voltages here that they could act on: it only shares the slack.
 void solve_dc(IslandProblem& problem, const PowerFlowOptions& options, const arma::cx_vec& V0,
               NumericPowerFlowResults& results) {
   Logger log;  // of the last round

@@ -98,14 +98,16 @@ struct OpfStep {
   LpVarPtr add_var(const char* prefix, std::size_t i, double lb, double ub) {
     return model.add_var(name(prefix, i), lb, ub);
   }
-  /// One that follows from others, such as an angle from the powers. Without branches only stores do, each step from
-  /// the one before: there HiGHS finds its own start, which solves 1,344 hours in a second instead of minutes.
+  /// One without cost that follows from others, such as an angle from the powers: solving starts with the others alone
+  /// to be chosen. Without branches only stores do, each step from the one before: there HiGHS finds its own start,
+  /// which solves 1,344 hours in a second instead of minutes.
   LpVarPtr add_dependent_var(const char* prefix, std::size_t i, double lb, double ub) {
     const LpVarPtr var = add_var(prefix, i, lb, ub);
     var->is_dependent = nc.passive_branch_data.nelm > 0;
     return var;
   }
   LpVarPtr add_bin(const char* prefix, std::size_t i) { return model.add_bin(name(prefix, i)); }
+  /// A limit on flows has these in its row: by what they follow from alone, prices wouldn't know of it.
   LpCstPtr add_cst(const char* prefix, std::size_t i, LpCst row) {
     return model.add_cst(std::move(row), name(prefix, i));
   }
@@ -141,7 +143,8 @@ const arma::umat& unit_states(const OptimalPowerFlowOptions& options, const Opti
 bool go_on_from(const arma::uvec& before, const LinearOpfStudy& study, const OptimalPowerFlowResults& results,
                 std::uint64_t t);
 
-/// Adds how often each unit starts to a model whose steps are complete.
+/// Adds how often each unit starts to a model whose steps are complete: a single row, as for any sum over time. The
+/// results tell what earlier groups have done.
 void count_starts(const std::vector<LinearOpfVars>& steps, LpModel& model);
 
 void add_batteries(OpfStep& step);

@@ -2,7 +2,8 @@
 //
 //     p + reserve <= pmax producing,   sum of the reserves of an area >= its requirement
 //
-// A candidate that is not built holds none either.
+// A candidate that is not built holds none either. A unit counts for the area of its own bus in the grid: closed
+// switches merge it with others.
 
 #include <cmath>
 #include <stdexcept>

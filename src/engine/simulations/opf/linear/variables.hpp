@@ -8,7 +8,8 @@
 namespace zelk {
 
 // The quantities of one step of a linear optimal power flow, with an entry for each device. It is a number until a
-// block makes it a variable, an expression or a constraint. Powers are per unit, angles in radians.
+// block makes it a variable, an expression or a constraint: 0 for a device out of service. Powers are per unit, angles
+// in radians.
 
 using LpAtoms = std::vector<LpAtom>;
 

@@ -28,7 +28,8 @@ inline SolvedState solved_state(const IslandProblem& problem, const arma::cx_vec
   return {arma::abs(V), compute_power(problem.admittances->Ybus, V), std::max(error, control_noise), V};
 }
 
-/// The rule of one kind of device. It stands outside every solver, as the data that these solve.
+/// The rule of one kind of device. It stands outside every solver, as the data that these solve. What follows from
+/// given powers, and not from voltages, is no control: `complete` in compile.cpp works it out for all studies.
 class Control {
  public:
   virtual ~Control() = default;

@@ -13,6 +13,7 @@ namespace zelk {
 
 // The devices of an island that make equations of their own: tap changers, converters and HVDC lines that follow the
 // voltage angles. Their quantities are variables u of the power flow beside the voltages; as many equations hold them.
+// Both pf_ac_dc_formulation.cpp and, for the DC power flow, linear_ac_dc_power_flow.cpp solve them.
 
 /// Something that an equation speaks of. All values per unit and rad; powers flow from the bus into the device.
 enum class Measure {

@@ -6,7 +6,8 @@
 
 namespace zelk {
 
-/// What a method can do, for all who have to know. One that is not in the table of methods.cpp can do nothing.
+/// What a method can do, for all who have to know. One that is not in the table of methods.cpp can do nothing;
+/// island_power_flow.cpp says when each has its turn.
 struct Method {
   SolverType type;
   bool is_linear = false;       // solves one linear system
