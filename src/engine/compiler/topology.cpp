@@ -43,25 +43,14 @@ class Links {
   std::vector<arma::uword> T_;
 };
 
-/// Among buses that become one, the one with the most control counts.
-int control_rank(const BusData& buses, std::size_t i) {
-  const bool q = buses.is_q_controlled[i];
-  if (buses.is_va_controlled[i]) return buses.is_vm_controlled[i] ? 6 : 5;
-  if (buses.is_vm_controlled[i]) return q ? 3 : 4;
-  return buses.is_p_controlled[i] && !q ? 2 : 1;
-}
-
-/// Highest rank, then highest voltage where that is held.
+/// Among buses that become one, the one with the most control counts, and the highest voltage where that is held.
 std::size_t leading_bus(const BusData& buses, const arma::uvec& group) {
-  std::size_t leader = group[0];
-  for (const arma::uword bus : group) {
-    const int rank = control_rank(buses, bus);
-    const int best = control_rank(buses, leader);
-    const bool holds_voltage = rank == 3 || rank == 4 || rank == 6;
-    const bool higher = std::abs(buses.Vbus[bus]) > std::abs(buses.Vbus[leader]);
-    if (rank > best || (rank == best && holds_voltage && higher)) leader = bus;
-  }
-  return leader;
+  return *std::ranges::max_element(group, {}, [&](arma::uword i) {
+    const bool holds_angle = buses.is_va_controlled[i];
+    const bool holds_voltage = buses.is_vm_controlled[i];
+    const bool frees_Q = !holds_angle && !buses.is_q_controlled[i] && (holds_voltage || buses.is_p_controlled[i]);
+    return std::tuple(holds_angle, holds_voltage, frees_Q, holds_voltage ? std::abs(buses.Vbus[i]) : 0.0);
+  });
 }
 
 /// Lets the first bus of the group stand for all of them.
