@@ -115,6 +115,7 @@ struct SparseLu<Scalar>::Factors {
   // does not depend on the matrices that came before.
   std::vector<double> row_scale;
   bool is_uneven = false;
+  bool is_sparse = false;            // safe pivots fill the factors
   bool has_doubtful_pivots = false;  // until a solution shows that they suit the values
   // KLU sees the rows in an order that fills the diagonal: the old row of each new one, and the new places of `rows`.
   std::vector<int> order;
@@ -175,7 +176,7 @@ struct SparseLu<Scalar>::Factors {
 
   /// `smallest_pivot` is the part of the largest entry of its column from which on a pivot stays on the diagonal.
   bool factorise(double smallest_pivot = safe_pivot) {
-    has_doubtful_pivots = smallest_pivot < safe_pivot;
+    has_doubtful_pivots = is_sparse = smallest_pivot < safe_pivot;
     common.tol = smallest_pivot;
     Klu<Scalar>::free_numeric(&numeric, &common);
     if (size() == 0) return true;
@@ -211,11 +212,10 @@ struct SparseLu<Scalar>::Factors {
 
   /// Factorises with the pivots of before; false when there are none or they cannot serve the new values.
   bool refactorise() {
-    has_doubtful_pivots =
-        numeric &&
-        Klu<Scalar>::refactor(column_starts.data(), ordered_rows.data(), numbers(), symbolic, numeric, &common) &&
-        is_regular();
-    return has_doubtful_pivots;
+    has_doubtful_pivots = true;
+    return numeric &&
+           Klu<Scalar>::refactor(column_starts.data(), ordered_rows.data(), numbers(), symbolic, numeric, &common) &&
+           is_regular();
   }
 
   arma::Mat<Scalar> solve(arma::Mat<Scalar> B) {
@@ -345,8 +345,7 @@ bool SparseLu<Scalar>::factorise(const arma::SpMat<Scalar>& A, Pivots pivots) {
   factors_->take_values(A);
   factors_->is_uneven = pivots == Pivots::Uneven;
   if (pivots == Pivots::Even) return factors_->refactorise() || factors_->factorise();
-  const bool are_sparse = factors_->common.tol == sparse_pivot;  // safe pivots have filled the factors
-  return (are_sparse && factors_->refactorise()) || factors_->factorise(sparse_pivot) || factors_->factorise();
+  return (factors_->is_sparse && factors_->refactorise()) || factors_->factorise(sparse_pivot) || factors_->factorise();
 }
 
 template <typename Scalar>
