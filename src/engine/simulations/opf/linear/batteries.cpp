@@ -46,7 +46,7 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
     step.add_cst("batt_geq_Pmin_", i, p - step.per_unit(batteries.pmin[i]) * producing >= 0.0);
     step.add_cst("batt_leq_Pmax_", i, p - step.per_unit(batteries.pmax[i]) * producing <= 0.0);
   }
-  const LinearOpfVars* last = step.last.vars();
+  const LinearOpfVars* last = step.last.tied_vars();
   const LpExp ran = last ? last->battery_vars.producing[i].toExp() : LpExp(1.0);
   step.add_cst(last ? "binary_bat_alg3_" : "binary_bat_alg1_", i, starting_up - shutting_down == producing - ran);
   step.add_cst(last ? "binary_bat_alg4_" : "binary_bat_alg2_", i, starting_up + shutting_down <= 1.0);
@@ -54,7 +54,7 @@ void add_commitment(OpfStep& step, std::size_t i, const BatteryPower& power) {
 
 void add_battery_ramps(OpfStep& step, std::size_t i) {
   const BatteryData& batteries = step.nc.battery_data;
-  const LinearOpfVars* last = step.last.vars();
+  const LinearOpfVars* last = step.last.tied_vars();
   if (!step.options.ramp_constraints || !last) return;
   const LpExp rise = step.vars.battery_vars.p[i] - last->battery_vars.p[i].toExp();
   const double up = batteries.ramp_up[i];
@@ -65,7 +65,7 @@ void add_battery_ramps(OpfStep& step, std::size_t i) {
 
 /// The energy before the step, MWh / Sbase.
 LpAtom energy_before(OpfStep& step, std::size_t i) {
-  const LinearOpfVars* last = step.last.vars();
+  const LinearOpfVars* last = step.last.tied_vars();
   return last ? last->battery_vars.e[i] : step.per_unit(step.last.stored().batteries[i]);
 }
 

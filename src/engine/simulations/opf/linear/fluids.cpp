@@ -119,7 +119,7 @@ void add_balances(OpfStep& step) {
   FluidNodeVars& vars = step.vars.fluid_node_vars;
   for (std::size_t i = 0; i < nodes.nelm; ++i) {
     const auto at = [&](const LpAtoms& of) { return of[i].toExp(); };
-    const LinearOpfVars* last = step.last.vars();
+    const LinearOpfVars* last = step.last.tied_vars();
     const LpExp before = last ? last->fluid_node_vars.current_level[i].toExp() : step.last.stored().reservoirs[i];
     const LpExp gain = nodes.inflow[i] + at(vars.flow_in) + at(vars.p2x_flow) - at(vars.spillage) - at(vars.flow_out);
     vars.node_balance[i] =

@@ -143,7 +143,7 @@ LpVarPtr add_candidate(OpfStep& step, std::size_t i) {
   const LpVarPtr built = step.add_bin("Ig_", i);
   step.vars.gen_vars.invested[i] = built;
   step.objective.addTerm(*built, step.per_unit(step.candidate_sizes[i]) * generators.capex[i]);
-  if (const LinearOpfVars* last = step.last.vars(keep_their_states)) {
+  if (const LinearOpfVars* last = step.last.vars_if_tied(keep_their_states)) {
     step.add_cst("persist_", i, built - last->gen_vars.invested[i].toExp() >= 0.0);
   } else if (!step.units_before.empty() && step.units_before[i]) {
     step.model.set_var_bounds(*built, 1.0, 1.0);
@@ -255,7 +255,7 @@ bool has_ramp(const OpfStep& step, std::size_t i) {
 
 void add_ramps(OpfStep& step, std::size_t i, const LpExp& starting_up = {}, const LpExp& shutting_down = {}) {
   if (!has_ramp(step, i)) return;
-  const LinearOpfVars* last = step.last.vars(keep_ramps);
+  const LinearOpfVars* last = step.last.vars_if_tied(keep_ramps);
   if (!last && !step.is_apart) return;
   const GeneratorData& generators = step.nc.generator_data;
   const double pmax = generators.pmax[i];
@@ -293,7 +293,7 @@ constexpr auto no_commitment = "Must run has no further effects since unit commi
 std::optional<LpExp> ran_before(OpfStep& step, std::size_t i) {
   const GeneratorData& generators = step.nc.generator_data;
   const bool matters = generators.startup_cost[i] != 0.0 || generators.shutdown_cost[i] != 0.0 || has_ramp(step, i);
-  const LinearOpfVars* last = matters ? step.last.vars(keep_their_states) : nullptr;
+  const LinearOpfVars* last = matters ? step.last.vars_if_tied(keep_their_states) : nullptr;
   if (last) return last->gen_vars.producing[i].toExp();
   if (step.units_before.empty()) return {};
   return LpExp(matters ? static_cast<double>(step.units_before[i]) : 1.0);
@@ -423,7 +423,7 @@ void add_generators_expansion(OpfStep& step) {
     }
     const LpVarPtr built = add_candidate(step, i);
     add_limits_while(step, i, p, built, "min_prod_", "max_prod_");
-    const LinearOpfVars* last = step.last.vars(keep_their_states);
+    const LinearOpfVars* last = step.last.vars_if_tied(keep_their_states);
     add_ramps(step, i, built - (last ? last->gen_vars.invested[i].toExp() : LpExp()));
     return linear_cost(step, i, built);
   });

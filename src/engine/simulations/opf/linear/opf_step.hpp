@@ -37,13 +37,13 @@ class LastStep {
       : vars_(vars), stored_(stored), rules_(rules) {}
 
   /// Its variables, none at the first step of a group. All steps of a group get one model.
-  const LinearOpfVars* vars() const {
+  const LinearOpfVars* tied_vars() const {
     stored();
     return vars_;
   }
   /// The same, but faster in large grids, for a limit between neighbouring steps that such a rule can judge: these get
   /// one model where it finds that they need it. Until then each is the first.
-  const LinearOpfVars* vars(CanFollow rule) {
+  const LinearOpfVars* vars_if_tied(CanFollow rule) {
     rules_.insert(rule);
     return vars_;
   }
