@@ -8,6 +8,7 @@
 #include "engine/simulations/opf/linear/infeasibility.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <ranges>
 
@@ -62,13 +63,11 @@ class Explanation {
     constexpr int most = 10;
     if (told_ == most) return;
     const Meaning& meaning = find_meaning(name);
-    const std::vector<std::size_t> position = read_position(name);
-    const bool has_step = position.size() > 1 && position[0] < time_indices_.size();
-    const std::string name_of_device =
-        meaning.device && !position.empty() ? meaning.device(grid_, position[has_step]) : "";
+    const auto [step, device] = read_position(name);
+    std::string place = meaning.device && device ? meaning.device(grid_, *device) : "";
+    if (step) place += zelk::format("@t={}", time_indices_[*step]);
     log_.add_error(zelk::format("Nothing meets all limits. What clashes: {}", *meaning.text ? meaning.text : name),
-                   name_of_device + (has_step ? zelk::format("@t={}", time_indices_[position[0]]) : ""),
-                   amount_of(breach * meaning.missing_if, meaning.unit));
+                   place, amount_of(breach * meaning.missing_if, meaning.unit));
     ++told_;
   }
 
@@ -90,15 +89,14 @@ class Explanation {
     return "";
   }
 
-  /// The numbers that stand by themselves in a name: its step and its device, or the device alone where a row joins all
-  /// steps.
-  static std::vector<std::size_t> read_position(std::string_view name) {
-    std::vector<std::size_t> numbers;
+  /// The step, unless a row joins all of them, and the device: the first numbers that stand by themselves in a name.
+  static std::array<std::optional<std::size_t>, 2> read_position(std::string_view name) {
+    std::optional<std::size_t> step, device;
     for (const auto word : std::views::split(name, '_')) {
       const bool is_number = !word.empty() && std::ranges::all_of(word, [](char c) { return c >= '0' && c <= '9'; });
-      if (is_number) numbers.push_back(std::stoull(std::string(word.begin(), word.end())));
+      if (is_number && !step) step = std::exchange(device, std::stoull(std::string(word.begin(), word.end())));
     }
-    return numbers;
+    return {step, device};
   }
 
   const MultiCircuit& grid_;
