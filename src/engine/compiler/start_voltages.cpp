@@ -91,20 +91,32 @@ const BranchParent& branch_at(const MultiCircuit& grid, std::size_t k) {
 
 }  // namespace
 
+std::vector<StartTap> find_start_taps(const PassiveBranchData& branches) {
+  std::vector<StartTap> taps(branches.nbus);
+  const auto look_at_end = [&](arma::sword k, arma::sword bus, double ratio) {
+    StartTap& last = taps[bus];
+    last = {ratio, k, last.is_disputed || (last.branch >= 0 && last.ratio != ratio)};
+  };
+  for (std::size_t k = 0; k < branches.nelm; ++k) {
+    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
+    look_at_end(k, branches.F[k], branches.virtual_tap_f[k]);
+    look_at_end(k, branches.T[k], branches.virtual_tap_t[k]);
+  }
+  return taps;
+}
+
 void set_start_voltages(NumericalCircuit& circuit, const BusControl& control, const MultiCircuit& grid,
                         Logger& logger) {
   StartVoltages voltages(circuit.bus_data, logger);
   for (const VoltageSetPoint& set_point : control.magnitudes) voltages.hold_magnitude(set_point);
 
-  // Nominal voltages that do not match the bus let it settle away from 1; a tap changer brings the bus that it
-  // regulates to its set point.
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
-    voltages.compare_ends(circuit, k);
-    voltages.start_from(branches.F[k], branches.virtual_tap_f[k]);
-    voltages.start_from(branches.T[k], branches.virtual_tap_t[k]);
+    if (branches.active[k] && branches.F[k] != branches.T[k]) voltages.compare_ends(circuit, k);
   }
+  const std::vector<StartTap> start = find_start_taps(branches);
+  for (std::size_t bus = 0; bus < start.size(); ++bus) voltages.start_from(bus, start[bus].ratio);
+  // A tap changer brings the bus that it regulates to its set point.
   const ActiveBranchData& taps = circuit.active_branch_data;
   for (std::size_t k = 0; k < taps.nelm; ++k) {
     const arma::sword bus = taps.tap_controlled_buses[k];

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "engine/compiler/bus_types.hpp"
+#include "engine/compiler/start_voltages.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
@@ -89,25 +90,10 @@ LinearStep::LinearStep(const NumericalCircuit& nc, NumericPowerFlowResults resul
   }
   for_all_ = look_at_grid(options.solver_type);
 
-  // The start voltage of such a bus is the nominal tap of the last branch there. Where others have another tap, its
-  // outage may change it.
-  const PassiveBranchData& branches = nc_.passive_branch_data;
-  arma::uvec last(nc_.bus_data.nbus);
-  arma::vec start(nc_.bus_data.nbus, arma::fill::zeros);
-  Bits has_other_taps(nc_.bus_data.nbus);
-  const auto look_at_end = [&](std::size_t k, arma::sword bus, double tap) {
+  const std::vector<StartTap> start = find_start_taps(nc_.passive_branch_data);
+  for (std::size_t bus = 0; bus < start.size(); ++bus) {
     const bool is_free = follows_voltage_[bus] && !nc_.bus_data.is_vm_controlled[bus];
-    if (is_free && start[bus] != 0.0 && start[bus] != tap) has_other_taps[bus] = true;
-    start[bus] = tap;
-    last[bus] = k;
-  };
-  for (std::size_t k = 0; k < branches.nelm; ++k) {
-    if (!branches.active[k] || branches.F[k] == branches.T[k]) continue;
-    look_at_end(k, branches.F[k], branches.virtual_tap_f[k]);
-    look_at_end(k, branches.T[k], branches.virtual_tap_t[k]);
-  }
-  for (std::size_t bus = 0; bus < last.n_elem; ++bus) {
-    if (has_other_taps[bus]) sets_start_voltage_[last[bus]] = true;
+    if (is_free && start[bus].is_disputed) sets_start_voltage_[start[bus].branch] = true;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/compiler/start_voltages.hpp"
 #include "engine/simulations/contingencies/network_outage.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -82,11 +83,12 @@ void OutagePowerFlow::cut_islands() {
 bool OutagePowerFlow::changes_branches_alone(const Outage& outage) const {
   if (step_.options.solver_type == SolverType::DC) return false;
   const PassiveBranchData& branches = step_.nc.passive_branch_data;
-  const bool from_anew = starts_anew();
+  const std::vector<StartTap> start = starts_anew() ? find_start_taps(branches) : std::vector<StartTap>();
   const auto changes_buses = [&](arma::uword k) {
     const bool opens = branches.active[k] && branches.is_closed_switch(k);
-    const bool sets_start = from_anew && (branches.virtual_tap_f[k] != 1.0 || branches.virtual_tap_t[k] != 1.0);
-    return opens || sets_start || step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
+    const auto depends_on_it = [&](const StartTap& tap) { return tap.is_disputed && std::cmp_equal(tap.branch, k); };
+    return opens || std::ranges::any_of(start, depends_on_it) ||
+           step_.nc.active_branch_data.tap_module_control_mode[k] != TapModuleControl::fixed;
   };
   return outage.units.empty() && std::ranges::none_of(outage.branches, changes_buses);
 }
