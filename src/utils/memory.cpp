@@ -8,12 +8,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <format>
 #include <fstream>
 #include <limits>
 #include <new>
 #include <string>
-
-#include "engine/core/format.hpp"
 
 namespace zelk {
 
@@ -83,7 +82,7 @@ void require_memory(double bytes) {
   const double usable = usable_memory();
   if (bytes <= usable) return;
   throw TooLittleMemory(
-      zelk::format("This needs {:.1f} GB of memory, and this process can have {:.1f} GB", bytes / 1e9, usable / 1e9));
+      std::format("This needs {:.1f} GB of memory, and this process can have {:.1f} GB", bytes / 1e9, usable / 1e9));
 }
 
 }  // namespace zelk
