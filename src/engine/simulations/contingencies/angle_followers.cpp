@@ -108,9 +108,9 @@ AngleFollowers::Answer AngleFollowers::answer_after(const NetworkOutage& rest, c
 
 /// Singular where phase shifters alone join two parts: any angle is right there, as none changes the flow.
 std::optional<arma::mat> AngleFollowers::Answer::to(const arma::mat& across) const {
-  const arma::mat left = arma::eye(arma::size(AXA)) + arma::diagmat(slopes) * AXA;
+  const arma::mat system = arma::eye(arma::size(AXA)) + arma::diagmat(slopes) * AXA;
   arma::mat change;
-  if (!arma::solve(change, left, arma::diagmat(slopes) * across)) return std::nullopt;
+  if (!arma::solve(change, system, arma::diagmat(slopes) * across)) return std::nullopt;
   return change;
 }
 

@@ -195,10 +195,10 @@ arma::mat FlowSensitivities::of(const arma::uvec& branches) {
   }
   arma::mat by_power = lu_.solve_transposed(split(slopes));
   if (!devices_.empty()) {
-    arma::mat left = B_.t() * C_;
-    for (std::size_t k = 0; k < devices_.size(); ++k) left(k, k) -= devices_[k].D;
+    arma::mat system = B_.t() * C_;
+    for (std::size_t k = 0; k < devices_.size(); ++k) system(k, k) -= devices_[k].D;
     arma::mat answer;
-    if (!arma::solve(answer, left, split(own) - B_.t() * by_power, arma::solve_opts::no_approx)) return sensitivity;
+    if (!arma::solve(answer, system, split(own) - B_.t() * by_power, arma::solve_opts::no_approx)) return sensitivity;
     by_power += C_ * answer;
   }
   sensitivity.rows(rows.dVa) = by_power.head_rows(rows.dVa.n_elem);

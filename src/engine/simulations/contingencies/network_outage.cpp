@@ -62,8 +62,8 @@ void NetworkOutage::take_out(const arma::uvec& removed) {
   X_ = network_.angles(end_powers(network_, removed));
   // Scaled by b, so that 1 is a branch beside infinitely strong ones and 0 one that stands alone.
   const arma::vec b = network_.b.elem(removed);
-  const arma::mat left = arma::eye(b.n_elem, b.n_elem) - arma::diagmat(b) * across(network_, removed, X_);
-  is_accurate_ = arma::inv(G_inverse_, left) && arma::norm(G_inverse_, "inf") < 1.0 / nearly_singular;
+  const arma::mat scaled = arma::eye(b.n_elem, b.n_elem) - arma::diagmat(b) * across(network_, removed, X_);
+  is_accurate_ = arma::inv(G_inverse_, scaled) && arma::norm(G_inverse_, "inf") < 1.0 / nearly_singular;
   if (is_accurate_) G_inverse_ *= arma::diagmat(b);
 }
 

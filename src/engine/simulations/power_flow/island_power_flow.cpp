@@ -14,8 +14,6 @@ namespace zelk {
 
 namespace {
 
-constexpr double not_solved = 1e20;
-
 // Ways to a solution -------------------------------------------------------------------------------------------------
 
 enum class From {

@@ -59,7 +59,6 @@ NumericPowerFlowResults solved_by_definition(const IslandProblem& problem, Solve
 }
 
 NumericPowerFlowResults unsolved_island(const NumericalCircuit& island, const arma::cx_vec& V0) {
-  constexpr double not_solved = 1e20;
   NumericPowerFlowResults results = empty_results(island, island.bus_data.bus_types);
   results.V = V0;
   results.norm_f = not_solved;
@@ -68,7 +67,7 @@ NumericPowerFlowResults unsolved_island(const NumericalCircuit& island, const ar
 }
 
 /// DC buses know no reactive power.
-void leave_active_power(const BusData& buses, IslandProblem& problem) {
+void drop_reactive_power(const BusData& buses, IslandProblem& problem) {
   const arma::uvec dc_buses = arma::find(buses.is_dc);
   for (arma::cx_vec* injections : {&problem.S, &problem.I, &problem.Y}) {
     injections->elem(dc_buses) = arma::conv_to<arma::cx_vec>::from(arma::real(injections->elem(dc_buses)));
@@ -122,7 +121,7 @@ NumericPowerFlowResults solve_island(const NumericalCircuit& island, bool with_d
                         std::move(*devices),
                         std::move(regulated_bus),
                         std::move(similar_Vm)};
-  if (with_devices || is_dc_grid(island.bus_data)) leave_active_power(island.bus_data, problem);
+  if (with_devices || is_dc_grid(island.bus_data)) drop_reactive_power(island.bus_data, problem);
   const bool has_unknowns = !problem.indices.vd.is_empty() && !problem.indices.no_slack.is_empty();
   return has_unknowns || with_devices ? island_power_flow(problem, links, options, V0, logger)
                                       : solved_by_definition(problem, options.solver_type, V0);

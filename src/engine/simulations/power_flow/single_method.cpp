@@ -118,7 +118,7 @@ void iterate(const Method& method, IslandProblem& problem, const LinkEnds& links
   results.iterations = outcome.iterations;
   results.converged = outcome.converged && controls.agree(problem, V, results.logger);
   if (!outcome.converged) results.worst_bus = ac_mismatch(problem, V).bus;
-  controls.leave(results.settled);
+  controls.mark(results.settled);
   results.flows_are_controlled = controls.change_flows();
   for (std::size_t i = 0; i < results.settled.size(); ++i) results.settled[i].last_type = problem.indices.types[i];
 }
@@ -145,7 +145,7 @@ void share_slack(IslandProblem& problem, const PowerFlowOptions& options, Numeri
     state = round < most_rounds ? solve() : std::nullopt;
   }
   results.converged = state.has_value();
-  if (slack && state) slack->leave(results.settled);
+  if (slack && state) slack->mark(results.settled);
   results.iterations = 1;
   const Mismatch open = ac_mismatch(problem, results.V);
   results.norm_f = open.error;

@@ -11,6 +11,9 @@ namespace zelk {
 NumericPowerFlowResults solve_by(SolverType method, IslandProblem problem, const LinkEnds& links,
                                  const PowerFlowOptions& options, arma::cx_vec V);
 
+/// The error of results without a solution.
+inline constexpr double not_solved = 1e20;
+
 /// Results of the circuit's size, nothing solved. `types` are those of its buses, with the slack buses that it chose.
 NumericPowerFlowResults empty_results(const NumericalCircuit& circuit, const std::vector<BusMode>& types);
 

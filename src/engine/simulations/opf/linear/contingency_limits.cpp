@@ -40,7 +40,7 @@ bool is_touched(const LinearMultiContingency& outage, std::size_t branch) {
 }
 
 /// AC areas and DC grids by themselves. Those that have their voltage from a converter have their reference there.
-NumericalCircuit find_areas(const NumericalCircuit& nc) {
+NumericalCircuit circuit_of_areas(const NumericalCircuit& nc) {
   NumericalCircuit areas = part_at_converters(nc);
   for (std::size_t i = 0; i < areas.bus_data.nbus; ++i) {
     if (stands_still(areas.bus_data, i)) areas.bus_data.bus_types[i] = BusMode::Slack;
@@ -65,7 +65,7 @@ ContingencyLimits::ContingencyLimits(const MultiCircuit& grid, const OptimalPowe
 
 void ContingencyLimits::add_step(const OpfStep& step) {
   if (!contingencies_ || contingencies_->contingency_groups_used.empty()) return;
-  auto network = std::make_shared<const LinearAnalysis>(find_areas(step.nc), false, true);
+  auto network = std::make_shared<const LinearAnalysis>(circuit_of_areas(step.nc), false, true);
   if (!network_ || !(network->network() == network_->network())) {
     contingencies_->compute(*network, threshold_, threshold_);
     network_ = std::move(network);

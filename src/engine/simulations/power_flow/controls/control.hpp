@@ -57,8 +57,8 @@ class Control {
   /// asks for there. Names those that don't, with what they do and what their rule asks.
   virtual bool agrees(const IslandProblem&, const SolvedState&, Logger&) const { return true; }
 
-  /// Tells by what rule the devices of a bus share what is left to them.
-  virtual void leave(std::vector<SettledBus>&) const {}
+  /// Marks by what rule the devices of each bus share what it needs.
+  virtual void mark(std::vector<SettledBus>&) const {}
 };
 
 }  // namespace zelk

@@ -53,13 +53,13 @@ bool DeviceLimits::has_to_form_grid(const Limit& limit, std::size_t number) {
 
 /// It was left beyond a limit, as the grid has no solution with it there.
 bool DeviceLimits::is_stuck(const DeviceControl& control) const {
-  return control.is_left && control.state == DeviceControl::following && exceeded_limit(control, {}) >= 0;
+  return control.gave_up && control.state == DeviceControl::following && exceeded_limit(control, {}) >= 0;
 }
 
 /// Where one power of a converter is not enough to keep to its rating, both give way.
 bool DeviceLimits::has_to_help(const DeviceControl& control, std::size_t number) const {
   const DeviceControl* other = formulation_.other_of_converter(number);
-  return other && is_stuck(*other) && !control.is_left && control.rating >= 0 && !is_at_rating(control);
+  return other && is_stuck(*other) && !control.gave_up && control.rating >= 0 && !is_at_rating(control);
 }
 
 /// The limit of its rating in the direction of its power.
@@ -104,9 +104,9 @@ bool DeviceLimits::look_ahead(std::vector<DeviceControl>& controls, const arma::
       DeviceControl& control = controls[i];
       if (const DeviceControl* other = formulation_.other_of_converter(i)) {
         if (!is_at_rating(*other) || !is_stuck(control)) continue;
-        control.is_left = false;  // now that the other one helps
+        control.gave_up = false;  // now that the other one helps
       }
-      if (control.state != DeviceControl::following || control.is_left) continue;
+      if (control.state != DeviceControl::following || control.gave_up) continue;
       control.state = exceeded_limit(control, step);
       has_changed = has_changed || control.state != DeviceControl::following;
     }

@@ -21,12 +21,12 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   std::vector<Move> moves;
   for (std::size_t i = 0; i < controls.size(); ++i) {
     DeviceControl& control = controls[i];
-    if (control.is_left) continue;
+    if (control.gave_up) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
-    control.is_left = next == DeviceControl::resting && releases_[i] > 0;  // at its limit it again reaches only others
+    control.gave_up = next == DeviceControl::resting && releases_[i] > 0;  // at its limit it again reaches only others
     if (control.state >= 0 && ++releases_[i] > most_releases) {
-      control.is_left = true;
+      control.gave_up = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",
                          control.device, "", "", control.device_class);
       continue;
@@ -63,14 +63,14 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   if (!moves_.empty()) {
     const std::size_t alone = moves_[0].device;
     if (is_tap(controls[alone])) controls[alone].state = DeviceControl::resting;
-    controls[alone].is_left = true;
+    controls[alone].gave_up = true;
     last_states_[alone] = controls[alone].state;
     moves_.clear();
     return true;
   }
   // Not even that has helped: the others begin anew.
   for (DeviceControl& control : controls) {
-    if (control.can_rest && !control.is_left) control.state = DeviceControl::resting;
+    if (control.can_rest && !control.gave_up) control.state = DeviceControl::resting;
   }
   last_states_.clear();
   return true;

@@ -63,8 +63,8 @@ bool OuterControls::agree(const IslandProblem& problem, const arma::cx_vec& V, L
   return all;
 }
 
-void OuterControls::leave(std::vector<SettledBus>& buses) const {
-  for (const auto& control : controls_) control->leave(buses);
+void OuterControls::mark(std::vector<SettledBus>& buses) const {
+  for (const auto& control : controls_) control->mark(buses);
 }
 
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,

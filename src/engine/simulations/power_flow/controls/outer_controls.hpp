@@ -40,7 +40,7 @@ class OuterControls {
   /// True when all devices stand by their rules in this last state; the logger hears of the others.
   bool agree(const IslandProblem& problem, const arma::cx_vec& V, Logger& logger) const;
 
-  void leave(std::vector<SettledBus>& buses) const;
+  void mark(std::vector<SettledBus>& buses) const;
 
  private:
   std::vector<std::unique_ptr<Control>> controls_;

@@ -212,7 +212,7 @@ bool ReactiveLimits::agrees(const IslandProblem& problem, const SolvedState& sta
   return all;
 }
 
-void ReactiveLimits::leave(std::vector<SettledBus>& buses) const {
+void ReactiveLimits::mark(std::vector<SettledBus>& buses) const {
   for (const VoltageSupport& support : supports_) {
     for (const Member& member : support.members) {
       BusMode& type = buses[member.bus].type;

@@ -23,7 +23,7 @@ class ReactiveLimits final : public Control {
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
   bool retreat(IslandProblem& problem, arma::cx_vec& V) override;
   bool agrees(const IslandProblem& problem, const SolvedState& state, Logger& logger) const override;
-  void leave(std::vector<SettledBus>& buses) const override;
+  void mark(std::vector<SettledBus>& buses) const override;
 
  private:
   void find_supports(const IslandProblem& problem, const arma::vec& set_points);

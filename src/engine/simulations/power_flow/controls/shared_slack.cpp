@@ -20,9 +20,9 @@
 namespace zelk {
 
 arma::vec slack_shares(const arma::vec& installed_power) {
-  constexpr double nothing = 1e-6;  // MW: more than sums keep by rounding when unlimited machines leave them
+  constexpr double rounding = 1e-6;  // MW: more than sums keep by rounding when unlimited machines leave them
   const double total = arma::accu(installed_power);
-  return total > nothing ? arma::vec(installed_power / total) : arma::vec();
+  return total > rounding ? arma::vec(installed_power / total) : arma::vec();
 }
 
 SharedSlack::SharedSlack(const IslandProblem& problem) {
@@ -64,7 +64,7 @@ void SharedSlack::share(Area& area, double power, IslandProblem& problem) {
   problem.S.elem(area.buses) += arma::conv_to<arma::cx_vec>::from(area.shares * power);
 }
 
-void SharedSlack::leave(std::vector<SettledBus>& buses) const {
+void SharedSlack::mark(std::vector<SettledBus>& buses) const {
   for (const Area& area : areas_) {
     for (const arma::uword bus : area.buses) buses[bus].slack_per_installed_power = area.shared / area.installed;
   }

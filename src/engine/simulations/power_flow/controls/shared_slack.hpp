@@ -21,7 +21,7 @@ class SharedSlack final : public Control {
 
   /// Lets all machines take over their part of what only the slack buses deliver so far.
   bool act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) override;
-  void leave(std::vector<SettledBus>& buses) const override;
+  void mark(std::vector<SettledBus>& buses) const override;
 
   /// Given what a MW more at each bus changes while the slack buses balance it, a row for each bus: makes it what that
   /// changes while all machines do. Losses stay as they are.

@@ -64,7 +64,7 @@ struct DeviceControl {
   std::string device_class;
   int state = following;  // or the number of a limit
 
-  bool is_left = false;  // where it stands: its next move led nowhere
+  bool gave_up = false;  // it stays where it stands: its next move led nowhere
 };
 
 inline bool holds_voltage(const DeviceControl& control) {
