@@ -242,6 +242,23 @@ def test_taps_that_are_left_say_how_much_a_load_takes():
         np.testing.assert_allclose(outage, expected, atol=1e-9)
 
 
+@pytest.mark.parametrize("method", (pz.ContingencyMethod.PTDF, pz.ContingencyMethod.PowerFlow))
+def test_a_transformer_fails_with_all_its_windings(method):
+    grid = ring()
+    transformer = pz.TransformerNW(buses=list(grid.buses))
+    for winding in transformer.windings:
+        winding.X = 0.05
+    grid.add_transformer_nw(transformer)
+    fail(grid, transformer)
+    solver = pz.SolverType.DC if method == pz.ContingencyMethod.PTDF else pz.SolverType.NR
+    power_flow = pz.PowerFlowOptions(solver_type=solver)
+    options = pz.ContingencyAnalysisOptions(contingency_method=method, pf_options=power_flow)
+    outage = pz.run_contingencies_at(grid, options).Sf[-1]
+    assert np.all(abs(pz.multi_island_pf(grid, power_flow).Sf[0, 3:5]) > 1)
+    transformer.active = False
+    np.testing.assert_allclose(outage, pz.multi_island_pf(grid, power_flow).Sf[0], atol=1e-5)
+
+
 def test_a_power_that_is_no_number_is_no_solution():
     grid = ring()
     grid.contingencies[-1].prop = pz.ContingencyOperationTypes.PowerPercentage

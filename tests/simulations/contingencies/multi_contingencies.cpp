@@ -21,11 +21,11 @@ std::shared_ptr<ContingencyGroup> fail(MultiCircuit& grid, const Devices&... dev
   return group;
 }
 
-arma::vec dc_flows(const MultiCircuit& grid) {
+arma::vec dc_flows(const MultiCircuit& grid, std::size_t t = 0) {
   Logger logger;
   PowerFlowOptions options;
   options.solver_type = SolverType::DC;
-  return arma::real(multi_island_pf_nc(compile(grid, logger), options).Sf);
+  return arma::real(multi_island_pf_nc(compile(grid, logger, t), options).Sf);
 }
 
 LinearMultiContingencies computed(const MultiCircuit& grid) {
@@ -86,6 +86,18 @@ TEST_CASE("Groups become positions") {
   const auto [branches, groups] = contingencies.get_single_con_branch_idx();
   CHECK(std::ranges::equal(branches, arma::uvec{2, 0}));
   CHECK(std::ranges::equal(groups, arma::uvec{0, 1}));
+}
+
+TEST_CASE("Analyses over time give the flows of a power flow at each step") {
+  MultiCircuit grid = three_bus_ring(3);
+  grid.lines[0]->active.set(1, false);
+  grid.loads[0]->P.set(2, 80.0);
+  const LinearAnalysisTs analyses(grid, {});
+  for (std::size_t t = 0; t < 3; ++t) {
+    CAPTURE(t);
+    Logger logger;
+    CHECK(same(analyses.get_flows_at(t, compile(grid, logger, t).get_power_injections()), dc_flows(grid, t)));
+  }
 }
 
 TEST_CASE("Steps with the same branches in service share one analysis") {

@@ -642,6 +642,31 @@ TEST_CASE("A full battery can't burn what nobody needs") {
   CHECK(at_step(results.load_shedding) == "0 50");
 }
 
+TEST_CASE("Batteries that are paid to draw power either charge or discharge, also where there are many") {
+  const auto drawn_by_each = [](std::size_t count) {
+    MultiCircuit grid = one_bus(std::vector<double>(6, 100.0));
+    add_generator(grid, {.bus = grid.buses[0], .Pmax = 1e5, .Cost = -20.0});
+    for (std::size_t i = 0; i < count; ++i) {
+      add(grid, grid.batteries,
+          BatteryArgs{.bus = grid.buses[0],
+                      .Enom = 100.0,
+                      .Pmin = -40.0,
+                      .Pmax = 40.0,
+                      .charge_efficiency = 0.9,
+                      .discharge_efficiency = 0.8,
+                      .max_soc = 1.0,
+                      .min_soc = 0.0,
+                      .soc = 0.5});
+    }
+    const auto results = optimal_power_flow(grid);
+    const arma::mat& P = results.battery_power;
+    const arma::mat gain = -0.9 * arma::clamp(P, -40.0, 0.0) - arma::clamp(P, 0.0, 40.0) / 0.8;
+    CHECK(arma::approx_equal(results.battery_energy, 50.0 + arma::cumsum(gain, 1), "absdiff", 1e-6));
+    return -arma::accu(P) / static_cast<double>(count);
+  };
+  CHECK(drawn_by_each(120) > 0.9 * drawn_by_each(1));
+}
+
 namespace {
 
 /// Reservoirs high and low beside a bus that draws 100 MW from a thermal unit at 50 a MWh.
