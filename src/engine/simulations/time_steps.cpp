@@ -17,11 +17,15 @@ constexpr double seconds_per_hour = 3600.0;
 
 }  // namespace
 
-std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
-                                          const std::optional<std::vector<std::uint64_t>>& time_indices) {
+std::vector<std::uint64_t> all_steps(const MultiCircuit& grid) {
   std::vector<std::uint64_t> steps(grid.nt);
   std::iota(steps.begin(), steps.end(), 0);
-  if (time_indices) steps = *time_indices;
+  return steps;
+}
+
+std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
+                                          const std::optional<std::vector<std::uint64_t>>& time_indices) {
+  std::vector<std::uint64_t> steps = time_indices.value_or(all_steps(grid));
   std::ranges::sort(steps);
   steps.erase(std::ranges::unique(steps).begin(), steps.end());
   return steps;

@@ -8,6 +8,8 @@
 
 namespace zelk {
 
+std::vector<std::uint64_t> all_steps(const MultiCircuit& grid);
+
 /// The given steps or all, ascending and each once: two workers must not write the same one.
 std::vector<std::uint64_t> distinct_steps(const MultiCircuit& grid,
                                           const std::optional<std::vector<std::uint64_t>>& time_indices);

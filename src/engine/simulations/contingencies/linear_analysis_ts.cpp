@@ -1,12 +1,12 @@
 #include "engine/simulations/contingencies/linear_analysis_ts.hpp"
 
 #include <algorithm>
-#include <numeric>
 #include <stdexcept>
 #include <unordered_map>
 
 #include "engine/compiler/compile.hpp"
 #include "engine/grid/device_classes.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 
@@ -41,10 +41,7 @@ void check_shape(const Matrix& matrix, std::size_t rows, std::size_t columns, co
 
 LinearAnalysisTs::LinearAnalysisTs(const MultiCircuit& grid, const Options& options)
     : time_indices(options.time_indices), nbr(grid.get_branch_number()), nbus(grid.buses.size()) {
-  if (time_indices.empty()) {
-    time_indices.resize(grid.nt);
-    std::iota(time_indices.begin(), time_indices.end(), 0);
-  }
+  if (time_indices.empty()) time_indices = all_steps(grid);
   if (time_indices.empty()) throw std::runtime_error("No time indices found for LinearAnalysisTs");
   if (std::ranges::max(time_indices) >= std::max<std::size_t>(grid.nt, 1)) {
     throw std::out_of_range("LinearAnalysisTs time index not found");

@@ -1,7 +1,6 @@
 #include "engine/simulations/investments/investments_evaluation.hpp"
 
 #include <algorithm>
-#include <numeric>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -11,6 +10,7 @@
 #include "engine/simulations/investments/investment_problem.hpp"
 #include "engine/simulations/investments/opf_scorer.hpp"
 #include "engine/simulations/investments/power_flow_scorer.hpp"
+#include "engine/simulations/time_steps.hpp"
 
 namespace zelk {
 
@@ -18,11 +18,7 @@ namespace {
 
 /// The steps that a combination is studied at.
 std::vector<std::uint64_t> steps_to_study(const MultiCircuit& grid, const InvestmentsEvaluationOptions& options) {
-  std::vector<std::uint64_t> steps = options.time_indices;
-  if (steps.empty()) {
-    steps.resize(grid.nt);
-    std::iota(steps.begin(), steps.end(), 0);
-  }
+  std::vector<std::uint64_t> steps = options.time_indices.empty() ? all_steps(grid) : options.time_indices;
   const bool is_series = options.objective_type == InvestmentsEvaluationObjectives::TimeSeriesPowerFlow ||
                          options.objective_type == InvestmentsEvaluationObjectives::TimeSeriesOptimalPowerFlow;
   if (!is_series && steps.size() > 1) steps.resize(1);

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cmath>
 #include <map>
-#include <numeric>
 #include <ranges>
 #include <set>
 #include <stdexcept>
@@ -149,9 +148,7 @@ OptimalPowerFlowResults optimal_power_flow(const MultiCircuit& grid, const Optim
                                            int n_threads, const std::optional<std::vector<std::uint64_t>>& time_indices,
                                            const Logger& logger,
                                            const std::optional<ClusteringResults>& clustering_results) {
-  std::vector<std::uint64_t> steps(grid.nt);
-  std::iota(steps.begin(), steps.end(), 0);
-  if (time_indices) steps = *time_indices;
+  const std::vector<std::uint64_t> steps = time_indices.value_or(all_steps(grid));
   const auto groups = group_steps(grid.time_array, steps, options.time_grouping);
   const LinearOpfStudy study(grid, options);
   const StepCompiler compiler(grid);
