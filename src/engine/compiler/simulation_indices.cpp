@@ -4,6 +4,8 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "engine/compiler/bus_types.hpp"
+
 namespace zelk {
 
 namespace {
@@ -26,11 +28,7 @@ std::vector<BusMode> promote_slack(const arma::vec& P, std::vector<BusMode> type
   if (P.n_elem != types.size()) throw std::invalid_argument("Each bus needs one power and one type");
   const arma::uvec pv = buses_of_type(types, BusMode::PV);
   if (pv.empty() || std::ranges::contains(types, BusMode::Slack)) return types;
-  arma::uword slack = pv[0];
-  for (const arma::uword bus : pv) {
-    if (P[bus] > std::max(P[slack], 0.0)) slack = bus;
-  }
-  types[slack] = BusMode::Slack;
+  types[*strongest_source(pv, Bits(types.size(), true), P)] = BusMode::Slack;
   return types;
 }
 

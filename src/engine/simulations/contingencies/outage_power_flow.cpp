@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/compiler/field_operations.hpp"
 #include "engine/compiler/start_voltages.hpp"
 #include "engine/simulations/contingencies/network_outage.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
@@ -55,9 +56,8 @@ void OutagePowerFlow::block(const arma::uvec& failed) {
   if (!islands_) cut_islands();
   const auto block_in = [&](PassiveBranchData& branches) {
     for (const arma::uword k : failed) {
-      const auto place = std::ranges::lower_bound(branches.original_idx, k);
-      if (place == branches.original_idx.end() || *place != k) continue;
-      const auto i = static_cast<arma::uword>(place - branches.original_idx.begin());
+      const arma::sword i = position_among(branches.original_idx, static_cast<arma::sword>(k));
+      if (i < 0) continue;
       for (arma::vec* column : {&branches.R, &branches.X, &branches.virtual_tap_f, &branches.virtual_tap_t}) {
         changed_->set((*column)[i], no_way);
       }
