@@ -376,6 +376,21 @@ TEST_CASE("machines that fight over a short winding end at their limits, not at 
   }
 }
 
+TEST_CASE("beyond a series capacitor, where less reactive power raises voltages, machines end at the right limits") {
+  MultiCircuit grid = chain(3);
+  grid.lines[0]->X = -0.4 * X;
+  add_line(grid, {.bus_from = grid.buses[0], .bus_to = grid.buses[2], .r = 0.0, .x = X});
+  for (const int bus : {1, 2}) {
+    add_generator(grid, {.bus = grid.buses[bus], .vset = 0.98, .Qmin = -10.0, .Qmax = 10.0});
+  }
+  const auto results = run(grid);
+  REQUIRE(results.converged);
+  for (const int machine : {0, 1}) {
+    CHECK(results.gen_q[machine] == doctest::Approx(-10.0));
+    CHECK(std::abs(results.V[machine + 1]) > 0.98);
+  }
+}
+
 TEST_CASE("steps of capacitors raise a voltage, those of reactors lower it") {
   const struct {
     double load_Q;

@@ -162,14 +162,14 @@ bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma:
 }
 
 bool ReactiveLimits::release(At limit, IslandProblem& problem, arma::cx_vec& V) {
-  bool has_changed = false;
+  if (have_released_) return false;
   for (VoltageSupport& support : supports_) {
     if (support.at() != limit) continue;
     support.go(At::SetPoint, problem, V);
-    has_changed = true;
+    have_released_ = true;
   }
   problem.indices = SimulationIndices(problem.indices.types);
-  return has_changed;
+  return have_released_;
 }
 
 bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {

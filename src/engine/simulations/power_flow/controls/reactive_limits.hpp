@@ -31,7 +31,7 @@ class ReactiveLimits final : public Control {
   void start_at_limits(IslandProblem& problem, arma::cx_vec& V);
 
   /// Where the move to a limit leaves no solution, or its voltage goes the other way, those at the opposite limit have
-  /// led there: they take back their set points. False where there are none.
+  /// led there: they take back their set points, once. False where there are none.
   bool release(VoltageSupport::At limit, IslandProblem& problem, arma::cx_vec& V);
 
   using Moves = std::vector<std::pair<VoltageSupport*, VoltageSupport::Move>>;
@@ -39,6 +39,7 @@ class ReactiveLimits final : public Control {
   std::vector<VoltageSupport> supports_;
   Moves moves_;     // the last ones
   int rounds_ = 0;  // of moves
+  bool have_released_ = false;
 };
 
 }  // namespace zelk
