@@ -291,6 +291,22 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
     CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
     CHECK(results.tap_module[1] == doctest::Approx(results.tap_module[0]));
   }
+  SUBCASE("so do those of two substations that hold one bus") {
+    const auto& first = grid.transformers[0];
+    const auto high = add_bus(grid, {.name = "high"});
+    const auto low = add_bus(grid, {.name = "low"});
+    add_line(grid, {.bus_from = first->bus_from, .bus_to = high, .x = 0.05});
+    add_line(grid, {.bus_from = low, .bus_to = first->bus_to, .x = 0.05});
+    const auto second = add_transformer(grid, {.name = "T2", .bus_from = high, .bus_to = low, .x = 0.1});
+    second->tap_module_control_mode.fill(TapModuleControl::Vm);
+    second->regulation_bus = first->bus_to;
+    second->vset.fill(1.02);
+    const auto [nc, results, complaints] = solve(grid);
+    CHECK(complaints == "");
+    CHECK(std::abs(results.V[1]) == doctest::Approx(1.02));
+    CHECK(results.tap_module[2] != doctest::Approx(1.0));
+    CHECK(results.tap_module[3] == doctest::Approx(results.tap_module[2]));
+  }
   SUBCASE("a Jacobian by differences leads to the same state") {
     PowerFlowOptions options;
     options.use_autodiff_jacobian = true;
