@@ -320,6 +320,34 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
   }
 }
 
+TEST_CASE("a tap leaves its limit once another one holds the voltage, and drives no current through it") {
+  MultiCircuit grid = empty_grid();
+  for (const char* name : {"country", "high", "bar", "park"}) {
+    add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
+  }
+  add_line(grid, {.bus_from = grid.buses[0], .bus_to = grid.buses[1], .r = 0.0, .x = 0.1});
+  add_line(grid, {.bus_from = grid.buses[2], .bus_to = grid.buses[3], .r = 0.0, .x = 0.2});
+  for (const double reach : {0.15, 0.1}) {
+    const auto transformer = add_transformer(grid, {.bus_from = grid.buses[1],
+                                                    .bus_to = grid.buses[2],
+                                                    .r = 0.0,
+                                                    .x = 0.075 / reach,
+                                                    .tap_module_max = 1.0 + reach,
+                                                    .tap_module_min = 1.0 - reach,
+                                                    .vset = 1.04});
+    transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+    transformer->regulation_bus = grid.buses[2];
+  }
+  add_load(grid, {.bus = grid.buses[2], .P = 20.0, .Q = 6.0});
+  add_generator(grid, {.bus = grid.buses[3], .vset = 0.98, .Qmin = -1.0, .Qmax = 1.0});
+  PowerFlowOptions options;
+  options.control_q = true;
+  const auto [nc, results, complaints] = solve(grid, options);
+  CHECK(complaints == "");
+  CHECK(std::abs(results.V[2]) == doctest::Approx(1.04));
+  CHECK(results.tap_module[3] == doctest::Approx(1.0));
+}
+
 TEST_CASE("a converter feeds a DC load over a resistive line") {
   MultiCircuit grid = empty_grid();
   const auto ac = add_bus(grid, {.name = "AC", .is_slack = true});

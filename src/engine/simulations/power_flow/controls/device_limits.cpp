@@ -30,7 +30,7 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
     return is_within_reach ? DeviceControl::following : std::max(control.state, exceeded_limit(control, {}));
   }
   if (holds_voltage(control) && formulation_.is_held(control.wanted.terms[0].of)) {
-    return control.state >= 0 ? control.state : DeviceControl::following;  // it takes over when they give up
+    return DeviceControl::following;  // it takes over when they give up
   }
   const arma::vec dx = response_of(number);
   if (dx.is_empty()) return control.state;
