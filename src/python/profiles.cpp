@@ -11,7 +11,8 @@ namespace {
 template <typename T>
 void bind_sparse_array(py::module_& m, const std::string& suffix) {
   using Array = SparseArray<T>;
-  device_class<Array>(m, ("SpaseArray" + suffix).c_str(), "A default value, and the steps that differ from it.")
+  device_class<Array>(m, ("SpaseArray" + suffix).c_str(),  // Promise: this name
+                      "A default value, and the steps that differ from it.")
       .def(py::init<std::size_t, T>(), py::arg("n"), py::arg("default_value"),
            "Make an array that is the default at n steps.")
       .def("__len__", &Array::size, "Number of steps.")

@@ -9,7 +9,7 @@ namespace zelk {
 
 arma::sp_mat sp_submatrix(const arma::sp_mat& A, const arma::uvec& rows, const arma::uvec& cols) {
   if ((!rows.empty() && rows.max() >= A.n_rows) || (!cols.empty() && cols.max() >= A.n_cols)) {
-    throw std::out_of_range("Mat::operator(): index out of bounds");
+    throw std::out_of_range("Mat::operator(): index out of bounds");  // Promise: this text
   }
   constexpr auto unlisted = static_cast<arma::uword>(-1);
   std::vector<arma::uword> new_row(A.n_rows, unlisted);

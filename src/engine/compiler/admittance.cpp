@@ -3,6 +3,8 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "engine/devices/branch.hpp"
+
 namespace zelk {
 
 TwoPort PiModel::two_port(double m, double tau) const {
@@ -15,9 +17,8 @@ TwoPort PiModel::two_port(double m, double tau) const {
 }
 
 PiModel pi_model(const PassiveBranchData& branches, const ActiveBranchData& taps, arma::uword k) {
-  constexpr double tiny = 1e-20;  // keeps the admittance of an impedance of 0 finite
   const std::complex<double> half_shunt = std::complex(branches.G(k), branches.B(k)) / 2.0;
-  return {.ys = 1.0 / std::complex(branches.R(k), branches.X(k) + tiny),
+  return {.ys = 1.0 / std::complex(branches.R(k), branches.X(k) + tiny_impedance),
           .ysh_f = half_shunt,
           .ysh_t = half_shunt,
           .vf = branches.virtual_tap_f(k),

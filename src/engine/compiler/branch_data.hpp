@@ -6,6 +6,10 @@
 
 namespace zelk {
 
+// Promise: a loading is the power over the rating and this, in linear studies the smaller one.
+inline constexpr double no_rating = 1e-9;
+inline constexpr double no_linear_rating = 1e-20;
+
 /// What every element between two buses has. Ratings are in MW.
 struct BranchParentData {
   std::uint64_t nelm;

@@ -12,7 +12,7 @@ void compile_power(Compilation& c, GeneratorData& data, std::size_t i, const Gen
   data.qmin[i] = c.at(generator.qmin_set) / unit_of(generator);
   data.qmax[i] = c.at(generator.qmax_set) / unit_of(generator);
   data.set_power(i, P);
-  if (data.active[i] && data.controllable[i]) data.q_share[i] = P + 1e-14;  // at zero output too
+  if (data.active[i] && data.controllable[i]) data.q_share[i] = P + 1e-14;  // Promise: at zero output too
   data.srap_p[i] = c.at(generator.srap_enabled) ? std::max(P, 0.0) : 0.0;
 }
 

@@ -21,6 +21,7 @@ struct Control {
 
 void compile_control(Compilation& c, const VscData& data, std::size_t k, const Control& control) {
   const auto remote_bus = std::dynamic_pointer_cast<Bus>(control.device);
+  // Promise: this text
   if (control.device && !remote_bus) std::cerr << "the formulation does not allow for VSC remote control yet\n";
 
   const bool holds_dc = control.type == ConverterControlType::Vm_dc;

@@ -17,7 +17,7 @@ std::complex<double> admittance_of(Compilation& c, const Shunt& shunt) { return 
 /// That of the steps which are switched in, unless somebody has given another.
 std::complex<double> admittance_of(Compilation& c, const ControllableShunt& shunt) {
   const std::complex<double> Y = c.at(shunt.G, shunt.B);
-  const bool is_given = Y.real() != ControllableShunt::not_given || Y.imag() != ControllableShunt::not_given;
+  const bool is_given = Y != std::complex(ControllableShuntArgs::not_given, ControllableShuntArgs::not_given);
   return is_given ? Y : shunt.admittance_with(c.at(shunt.step));
 }
 

@@ -27,7 +27,7 @@ HvdcInjections compute_hvdc_injections(const HvdcData& hvdc, const arma::vec& Va
     const HvdcDraw draw = line.draw(line.power(Va(f) - Va(t)));
     if (hvdc.control_mode[i] == HvdcControlType::type_0_free) ++result.n_free;
     result.losses[i] = draw.loss() / Sbase;
-    result.loading[i] = -draw.Pf / (hvdc.rates(i) + 1e-20);
+    result.loading[i] = -draw.Pf / (hvdc.rates(i) + no_linear_rating);
     result.Pf[i] = -draw.Pf / Sbase;
     result.Pt[i] = -draw.Pt / Sbase;
     result.Pbus(f) += result.Pf[i];

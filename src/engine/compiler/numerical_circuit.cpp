@@ -70,7 +70,7 @@ DevicePosition NumericalCircuit::find_device_by_idtag(const std::string& idtag) 
 
 namespace {
 
-// Armadillo would take the real divisor for a complex one, which takes ten times as long.
+// Armadillo would take the real divisor for a complex one, which takes far longer.
 arma::cx_vec per_unit(arma::cx_vec values, double Sbase) {
   for (auto& value : values) value /= Sbase;
   return values;

@@ -80,6 +80,7 @@ FluidInjectionData::FluidInjectionData(std::uint64_t nelm) : nelm(nelm) { fill_c
 
 void BranchParentData::set_bus_from_to(std::size_t k, std::int64_t f, std::int64_t t) {
   const auto in_circuit = [&](std::int64_t bus) { return bus >= 0 && static_cast<std::uint64_t>(bus) < nbus; };
+  // Promise: this text
   if (k >= nelm || !in_circuit(f) || !in_circuit(t)) throw std::out_of_range("SpMat::operator(): out of bounds");
   F(k) = f;
   T(k) = t;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/compiler/admittance.hpp"
+#include "engine/devices/branch.hpp"
 #include "utils/sparse_selection.hpp"
 
 namespace zelk {
@@ -52,7 +53,7 @@ FastDecoupledAdmittanceMatrices compute_fast_decoupled_admittances(const Passive
   const arma::vec& m = taps.tap_module;
   const arma::vec& vf = branches.virtual_tap_f;
   const arma::vec& vt = branches.virtual_tap_t;
-  const arma::vec b1 = 1.0 / (branches.X + 1e-20);
+  const arma::vec b1 = 1.0 / (branches.X + tiny_impedance);
   arma::vec b2 = b1;
   for (arma::uword k = 0; k < branches.nelm; ++k) {
     const PiModel branch = pi_model(branches, taps, k);

@@ -42,7 +42,7 @@ SimulationIndices::SimulationIndices(std::vector<BusMode> bus_types) : types(std
     if (type < BusMode::PQ || type > BusMode::P) {
       std::cerr << "SimulationIndices::SimulationIndices -> Trying to set an unknown Bus type..."
                 << static_cast<int>(type) << "\n";
-      throw std::runtime_error("BusMode to string failed");
+      throw std::runtime_error("BusMode to string failed");  // Promise: both texts
     }
   }
   vd = buses_of_type(types, BusMode::Slack);

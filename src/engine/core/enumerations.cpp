@@ -35,7 +35,7 @@ DeviceType parse_enum(const std::string& text) {
 template <>
 ExternalGridMode parse_enum(const std::string& text) {
   const EnumMember* member = find_by_text(enum_members<ExternalGridMode>(), text);
-  if (!member) throw std::runtime_error("ExternalGridMode from string failed");
+  if (!member) throw std::runtime_error("ExternalGridMode from string failed");  // Promise: this text
   return static_cast<ExternalGridMode>(member->value);
 }
 

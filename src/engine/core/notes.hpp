@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-// Callers know the texts of some exceptions by heart, "map::at" for one. What such a text leaves out goes along as
-// notes, which Python shows below it:
+// Promise: some exceptions keep their odd texts, "map::at" for one. What such a text leaves out goes along as notes,
+// which Python shows below it:
 //
 //   throw Noted(std::out_of_range("map::at"), "branch 5-99-1 names bus 99, which the file doesn't have");
 //

@@ -12,7 +12,7 @@ namespace zelk {
 class Bus;
 class PhysicalDevice;
 
-/// Throws what std::vector::at says about a step beyond the end, which callers know by heart.
+/// Promise: throws what std::vector::at says about a step beyond the end.
 [[noreturn]] void refuse_step(std::size_t step, std::size_t size);
 
 /// The time series behind one device attribute: sparse (a default and the steps that differ) or dense (a value a step).
@@ -147,6 +147,7 @@ class Profile {
 
   /// Replaces the entries of a sparse series, as they stand.
   void set_sparse_data(Map entries) {
+    // Promise: this text
     if (!is_sparse_) throw std::runtime_error("Trying to set data onto uninitialized sparse array :(");
     unfold().sparse.set_data(std::move(entries));
   }

@@ -14,7 +14,7 @@ void refuse_profile(const JsonValue& object) {
       text);
   object.Accept(writer);
   std::cerr << text.GetString() << '\n';
-  throw std::runtime_error("This is not a profile :(");
+  throw std::runtime_error("This is not a profile :(");  // Promise: this text
 }
 
 }  // namespace zelk

@@ -71,7 +71,7 @@ std::optional<std::string> extract(const ZipArchive& archive, const std::string&
 
 std::optional<std::string> read_zip_entry(const ZipArchive& archive, const std::string& name) {
   std::optional<std::string> text = extract(archive, name);
-  if (!text) std::cerr << "Failed to extract file from ZIP: " << name << "\n\n";
+  if (!text) std::cerr << "Failed to extract file from ZIP: " << name << "\n\n";  // Promise: this text
   return text;
 }
 
@@ -83,7 +83,7 @@ std::optional<JsonDocument> read_zip_json(const ZipArchive& archive, const std::
   require_memory(static_cast<double>(text->size()) + values * sizeof(JsonValue));
   auto document = parse_json(valid_utf8(std::move(*text)));
   if (!document) {
-    std::cerr << "Error " << document.error() << " @" << name << '\n';
+    std::cerr << "Error " << document.error() << " @" << name << '\n';  // Promise: this text
     return std::nullopt;
   }
   return std::move(*document);
@@ -192,7 +192,7 @@ class DeflatedSource {
   void deflate_next_parts() {
     data_.clear();
     position_ = 0;
-    constexpr std::size_t parts_per_thread = 8;
+    constexpr std::size_t parts_per_thread = 8;  // they end together, and need little memory
     std::vector<Deflated> parts(std::min(parts_per_thread * default_thread_count(), entry_.parts.size() - next_part_));
     ParallelFor(std::size_t{0}, parts.size(),
                 [&](std::size_t i) { parts[i] = deflate_part(entry_.parts[next_part_ + i]()); });

@@ -32,7 +32,8 @@ class Technology : public EditableDevice {
   std::string name4;
   std::string color;
 
-  explicit Technology(std::string name = "Fuel", const std::string& idtag = "", std::string code = "");
+  explicit Technology(std::string name = "Fuel",  // Promise: this name
+                      const std::string& idtag = "", std::string code = "");
 };
 
 /// A weighted reference to a catalogue record.

@@ -10,6 +10,7 @@ namespace zelk {
 class BranchGroup;
 
 inline constexpr double unlimited_rate = 9999.0;  // MVA
+inline constexpr double tiny_impedance = 1e-20;   // Promise: of new branches. It keeps the admittance of 0 finite
 
 struct BranchArgs {
   std::size_t nt = 1;
@@ -80,7 +81,7 @@ class BranchParent : public PhysicalDevice {
   /// Refuses a rate or factor that is not positive.
   explicit BranchParent(BranchArgs args);
 
-  /// Thermal rating in MVA. A step that is not positive means "no limit" and becomes 9999 when a series is stored.
+  /// Thermal rating in MVA. Promise: a series with a step that is not positive means "no limit", and becomes 9999.
   const Profile<double>& rate() const { return rate_; }
   Profile<double>& rate() { return rate_; }
   void set_rate(Profile<double> rate);

@@ -80,8 +80,8 @@ struct TapBranchArgs {
 
 struct TransformerKind {
   static constexpr DeviceType device_type = DeviceType::Transformer2WDevice;
-  static constexpr const char* name = "Branch";
-  static constexpr double rate = 9999.0;
+  static constexpr const char* name = "Branch";  // Promise: this name
+  static constexpr double rate = unlimited_rate;
   static constexpr double x = 1e-05;
 };
 using Transformer2WArgs = TapBranchArgs<TransformerKind>;

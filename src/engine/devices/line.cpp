@@ -58,13 +58,11 @@ Line::Line(LineArgs a)
       locations(std::make_shared<LineLocations>()),
       circuit_idx(a.circuit_idx) {}
 
-constexpr double tiny = 1e-20;  // keeps the admittance of an impedance of 0 finite
-
-PhaseAdmittance Line::ys_abc() const { return ys_abc(1.0 / std::complex<double>(R, X + tiny)); }
+PhaseAdmittance Line::ys_abc() const { return ys_abc(1.0 / std::complex<double>(R, X + tiny_impedance)); }
 
 PhaseAdmittance Line::ys_abc(std::complex<double> y1) const {
-  constexpr double not_given = 1e-12;
-  const std::complex<double> z0(R0, X0 + tiny);
+  constexpr double not_given = 1e-12;  // per unit
+  const std::complex<double> z0(R0, X0 + tiny_impedance);
   return sequence_to_phase(y1, std::abs(z0) < not_given ? y1 : 1.0 / z0);
 }
 

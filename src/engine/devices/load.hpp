@@ -67,7 +67,7 @@ class Load final : public LoadParent {
 struct StaticGeneratorArgs {
   std::size_t nt = 1;
   std::shared_ptr<Bus> bus;
-  std::string name = "Load";
+  std::string name = "Load";  // Promise: this name
   std::string idtag;
   std::string code;
   double P = 0.0;

@@ -10,7 +10,7 @@ namespace zelk {
 struct ShuntArgs {
   std::size_t nt = 1;
   std::shared_ptr<Bus> bus;
-  std::string name = "Load";
+  std::string name = "Load";  // Promise: this name
   std::string idtag;
   std::string code;
   double G = 0.0;
@@ -31,7 +31,7 @@ class Shunt final : public ShuntParent {
 };
 
 struct ControllableShuntArgs {
-  static constexpr double not_given = 1e-20;
+  static constexpr double not_given = 1e-20;  // Promise: where G and B have it, `step` says the admittance
 
   std::size_t nt = 1;
   std::shared_ptr<Bus> bus;
@@ -73,9 +73,6 @@ struct ControllableShuntArgs {
 /// Shunt that is switched in steps to hold the voltage of a bus.
 class ControllableShunt final : public ShuntParent {
  public:
-  /// Where both G and B have this value, `step` says the admittance.
-  static constexpr double not_given = ControllableShuntArgs::not_given;
-
   std::vector<double> g_steps;  // whole admittance with 1, 2, ... steps switched in
   std::vector<double> b_steps;
   Profile<std::int64_t> step;  // counts from 1

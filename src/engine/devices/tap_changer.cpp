@@ -75,7 +75,7 @@ TapChanger::TapChanger(int total_positions, int neutral_position, int normal_pos
       dV_(dV),
       asymmetry_angle_(asymmetry_angle),
       tc_type_(tc_type) {
-  if (neutral_position >= total_positions) {
+  if (neutral_position >= total_positions) {  // Promise: this text, and the one below
     std::cerr << "Neutral position exceeding total positions: " << neutral_position << " >= " << total_positions
               << '\n';
   }

@@ -38,8 +38,8 @@ Vsc::Vsc(VscArgs a)
       control2_dev(a.nt, a.control2_dev),
       control1_val(a.nt, a.control1_val),
       control2_val(a.nt, a.control2_val) {
-  monitor_loading.fill(true);
-  if (correct_direction()) {
+  monitor_loading.fill(true);  // Promise: also where it was told not to
+  if (correct_direction()) {   // Promise: this text
     std::cout << "Corrected the connection direction of the Vsc device: " << name << std::endl;
   }
 }

@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "engine/core/units.hpp"
 #include "engine/grid/circles.hpp"
 #include "engine/grid/device_classes.hpp"
 
@@ -56,8 +57,7 @@ std::map<std::string, std::size_t> positions_by_idtag(const DeviceList<T>& list)
 }  // namespace
 
 Assets::Assets(std::size_t nt) : nt(nt), time_array(nt) {
-  constexpr double hour = 3600.0;
-  for (std::size_t t = 0; t < nt; ++t) time_array[t] = static_cast<double>(t) * hour;
+  for (std::size_t t = 0; t < nt; ++t) time_array[t] = static_cast<double>(t) * seconds_per_hour;
 }
 
 Assets::Assets(const Assets&) = default;
@@ -74,7 +74,7 @@ void Assets::print_stats() const {
 void Assets::print_counts() const {
   std::cout << "\ttime steps: " << nt << '\n';
   const auto print = [](std::string_view label, std::size_t count) {
-    if (count == 0 || label == "wires") return;
+    if (count == 0 || label == "wires") return;  // Promise: these labels
     std::cout << '\t' << (label == "transformers_nw" ? "transformer_nws" : label) << ": " << count << '\n';
   };
 #define KIND(list, Class, singular, words) print(#list, list.size());

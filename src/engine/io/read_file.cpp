@@ -12,7 +12,7 @@ std::optional<MultiCircuit> read_file(const std::string& file_name, Logger& logg
   if (name.ends_with(".morvane") || name.ends_with(".tarnwick")) return read_model_archive(file_name, logger, verbose);
   if (name.ends_with(".matpower") || name.ends_with(".m")) return read_matpower_file(file_name, logger);
   if (name.ends_with(".raw")) return read_raw_file(file_name, logger);
-  logger.add_error("Unrecognized file format :( ->" + file_name);
+  logger.add_error("Unrecognized file format :( ->" + file_name);  // Promise: this text
   return std::nullopt;
 }
 

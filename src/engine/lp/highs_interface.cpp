@@ -14,8 +14,8 @@
 namespace zelk {
 namespace {
 
-constexpr double least_coefficient = 1e-12;
-constexpr double greatest_coefficient = 1e15;
+constexpr double least_coefficient = 1e-12;    // Promise: the model has no smaller ones
+constexpr double greatest_coefficient = 1e15;  // Promise: larger ones are told on the console
 
 bool counts(double coefficient) { return std::abs(coefficient) > least_coefficient; }
 
@@ -342,7 +342,7 @@ LpResult HighsInterface(const LpModel& model, bool verbose, int threads, const L
     say(message(result));
     if (result.status == LpStatus::OPTIMAL) set_solution(result, model, highs);
   } else {
-    say("Highs failed :(");
+    say("Highs failed :(");  // Promise: this text
     result.status_name = "not ok";
   }
   say("Done!");

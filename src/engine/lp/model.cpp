@@ -81,7 +81,7 @@ void LpModel::optimize(LpExp expression, LpSense sense) {
 }
 
 LpResult LpModel::solve(MIPSolvers solver, bool verbose, int threads, const LpResult& before) const {
-  if (solver != MIPSolvers::HIGHS) std::cout << "Unrecognized solver, running with Highs...\n";
+  if (solver != MIPSolvers::HIGHS) std::cout << "Unrecognized solver, running with Highs...\n";  // Promise: this text
   return HighsInterface(*this, verbose, threads, before);
 }
 

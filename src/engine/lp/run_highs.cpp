@@ -18,8 +18,7 @@
 namespace zelk {
 namespace {
 
-// Of plain branching. The few settle most small models; 1,000 make a day of unit commitment take 10 % longer. The many
-// take seconds.
+// Of plain branching. The few settle most small models, and hardly delay others. The many take seconds.
 constexpr HighsInt few_iterations = 300;
 constexpr HighsInt many_iterations = 20000;
 // Costs and continuous columns of a model with integers are scaled to 2^20 at most: a cost of 1e11, which means never,
@@ -169,7 +168,7 @@ double reach(const HighsLp& lp, HighsInt column, double without_bounds) {
 /// Whether a term can get so large that HiGHS may end the process: with integers it does when the rounding errors of a
 /// row exceed its tolerance. It scales a row by the greatest coefficient of its continuous columns.
 bool has_large_terms(const HighsLp& lp) {
-  constexpr double large = 1e7;      // with 1e8 HiGHS ends one process in 20,000 random models
+  constexpr double large = 1e7;      // with 1e8 HiGHS still ends the process of some random model
   constexpr double unlimited = 1e4;  // how far columns without bounds go, at least, before others limit them
   const HighsSparseMatrix& matrix = lp.a_matrix_;
   std::vector<double> scale(lp.num_row_);

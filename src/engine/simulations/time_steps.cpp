@@ -8,14 +8,9 @@
 #include "engine/core/parallel.hpp"
 #include "engine/core/pool.hpp"
 #include "engine/core/step_logs.hpp"
+#include "engine/core/units.hpp"
 
 namespace zelk {
-
-namespace {
-
-constexpr double seconds_per_hour = 3600.0;
-
-}  // namespace
 
 std::vector<std::uint64_t> all_steps(const MultiCircuit& grid) {
   std::vector<std::uint64_t> steps(grid.nt);

@@ -18,7 +18,7 @@ Expr::Texts BinOp::texts() const {
 
 std::string Expr::to_string() const {
   // A part is written in every place where it stands, so that a small expression can have an endless text.
-  constexpr double longest = 1e8;
+  constexpr double longest = 1e8;  // characters
   const double length = fold<double>(*this, [](const Expr& node, double lhs, double rhs) {
     const auto [before, between, after] = node.texts();
     return before.size() + lhs + between.size() + rhs + after.size();

@@ -64,7 +64,7 @@ double best_idle_step(const MultiCircuit& grid, const NumericPowerFlowResults& r
 }  // namespace
 
 TEST_CASE("a bank delivers the steps that are switched in, unless its admittance is given") {
-  constexpr double not_given = ControllableShunt::not_given;
+  constexpr double not_given = ControllableShuntArgs::not_given;
   const struct {
     int step;
     double G;

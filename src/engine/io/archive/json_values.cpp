@@ -33,6 +33,7 @@ double json_get_double(const JsonValue& value, std::string_view name) {
 }
 
 std::vector<double> json_get_double_array(const JsonValue& value) {
+  // Promise: this text
   if (!value.IsArray()) throw std::invalid_argument("The provided rapidjson::Value is not an array.");
   std::vector<double> numbers;
   numbers.reserve(value.Size());

@@ -39,7 +39,7 @@ bool has_known_version(const ModelArchive& archive) {
   if (format_version(*config) == "5") return true;
   std::cerr << "Only Tarnwick models formatted from 5 and up are supported :/ \n"
                "Open the file in Tarnwick 5.x.x and save it for the ultimate conversion greatness.\n";
-  std::cout << std::endl;
+  std::cout << std::endl;  // Promise: this line, and the text above
   return false;
 }
 
@@ -327,7 +327,7 @@ std::optional<MultiCircuit> read_model_archive(const std::string& file_name, Log
   }
   const ModelArchive archive(file_name);
   if (!archive.is_open()) {
-    std::cerr << "Failed to open ZIP file: " << file_name << std::endl;
+    std::cerr << "Failed to open ZIP file: " << file_name << std::endl;  // Promise: the log says nothing
     return std::nullopt;
   }
   if (verbose >= 2) {

@@ -12,7 +12,7 @@ namespace zelk {
 
 namespace {
 
-constexpr double rate_of_unrated = 10000.0;
+constexpr double rate_of_unrated = 10000.0;  // Promise: MVA
 
 /// What every branch takes from its row, whatever it becomes.
 struct Connection {

@@ -23,7 +23,7 @@ BusMode bus_mode(const MatpowerBus& row, Logger& logger) {
     if (mode.value == row.type) return static_cast<BusMode>(row.type);
   }
   logger.add_error("Unknown bus type", std::to_string(row.bus_i), std::to_string(row.type));
-  throw Noted(std::runtime_error("BusMode from int failed"),
+  throw Noted(std::runtime_error("BusMode from int failed"),  // Promise: this text
               zelk::format("bus {} is of type {}, which the format doesn't have", row.bus_i, row.type));
 }
 

@@ -248,7 +248,7 @@ double parse_base_mva(std::string_view text, double current, const NamedValues& 
   std::optional<double> value = take_cell(text, names);
   if (!value) value = take_number(text = whole);
   if (!value) throw Noted(std::invalid_argument("stod"), "mpc.baseMVA is no number: " + clean_text(whole));
-  if (std::abs(*value) == std::numeric_limits<double>::max()) {
+  if (std::abs(*value) == std::numeric_limits<double>::max()) {  // Promise: both texts are "stod"
     throw Noted(std::out_of_range("stod"), "mpc.baseMVA is out of range: " + clean_text(whole));
   }
   if (!text.empty()) logger.add_error("Not a number: read up to here", "baseMVA", clean_text(text));

@@ -91,7 +91,7 @@ std::shared_ptr<Bus> RawConversion::get_bus(std::int32_t number, std::string_vie
   if (const auto bus = find_bus(number)) return bus;
   logger.add_error("The file has no such bus", code, std::to_string(number));
   std::ranges::replace(code, '_', '-');
-  throw Noted(std::out_of_range("map::at"),
+  throw Noted(std::out_of_range("map::at"),  // Promise: this text
               zelk::format("{} {} names bus {}, which the file doesn't have", device_class, code, number));
 }
 

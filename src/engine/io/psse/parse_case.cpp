@@ -154,7 +154,7 @@ std::size_t count_tokens(std::string_view line) {
 
 std::vector<PsseBus> parse_buses(Input& input, const std::vector<PsseArea>& areas) {
   const auto buses = input.sections.find("bus");
-  if (buses == input.sections.end()) throw std::runtime_error("No buses in the .raw file! :(");
+  if (buses == input.sections.end()) throw std::runtime_error("No buses in the .raw file! :(");  // Promise: this text
   std::erase_if(buses->second, [&](std::string_view line) {
     if (line.contains(',')) return false;
     input.logger.add_warning("A bus record without a comma is skipped", clean_text(line.substr(0, 40)));
@@ -340,6 +340,7 @@ std::optional<double> version_in_comment(std::string_view line) {
 }
 
 PSSeCircuit parse_case_identification(std::string_view line, Logger& logger) {
+  // Promise: "map::at"
   if (line.empty()) throw Noted(std::out_of_range("map::at"), "The file is empty or cannot be read");
   PSSeCircuit data;
   Input input{.logger = logger, .group = "case identification", .record = line};

@@ -17,7 +17,7 @@ MultiCircuit read_raw_text(std::string_view text, std::string name, Logger& logg
 std::optional<MultiCircuit> read_raw_file(const std::string& file_name, Logger& logger) {
   const std::filesystem::path path(file_name);
   if (!std::filesystem::exists(path)) {
-    std::cerr << "File not found! " << file_name << std::endl;
+    std::cerr << "File not found! " << file_name << std::endl;  // Promise: the log says nothing
     return std::nullopt;
   }
   return read_raw_text(read_text_file(file_name).value_or(""), path.filename().string(), logger);

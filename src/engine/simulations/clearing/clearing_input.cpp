@@ -40,9 +40,8 @@ void check_numbers(const char* name, const std::vector<double>& values, bool all
 
 /// A block can't be accepted to more than all of itself.
 void check_shares(const char* name, const std::vector<double>& shares) {
-  constexpr double rounding_error = 1e-9;
   for (std::size_t i = 0; i < shares.size(); ++i) {
-    if (shares[i] <= 1.0 + rounding_error) continue;
+    if (shares[i] <= 1.0 + rounding) continue;
     throw std::invalid_argument(zelk::format("{}[{}] is {}, but a share is 1 at most", name, i, shares[i]));
   }
 }

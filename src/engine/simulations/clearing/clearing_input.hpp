@@ -6,6 +6,8 @@
 
 namespace zelk::clearing {
 
+inline constexpr double rounding = 1e-9;  // of shares, and of sums of power or money as a share of them
+
 /// The order book of a market: sell and buy orders of some periods in two bidding zones, 0 and 1, that one exchange
 /// links. Prices are per unit of energy.
 ///

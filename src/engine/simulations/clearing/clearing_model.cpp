@@ -176,7 +176,6 @@ bool ClearingModel::nobody_buys_back(ClearingResult& result) {
     const auto power = std::views::values(offers[g].power) | std::ranges::to<std::vector>();
     solver_.addCol(offers[g].cost, 0.0, 1.0, static_cast<HighsInt>(rows.size()), rows.data(), power.data());
   }
-  constexpr double rounding = 1e-9;
   return solve(solver_, result.t_lp_s) == optimal &&
          solver_.getInfo().objective_function_value <= welfare + rounding * (1.0 + std::abs(welfare));
 }

@@ -30,14 +30,13 @@ double Sales::net(const ClearingInput& input, std::size_t g) const {
 }
 
 void check_income(const ClearingInput& input, ClearingResult& result) {
-  constexpr double least_energy = 1e-9;
-  constexpr double accepted_loss = 1.0;
+  constexpr double accepted_loss = 1.0;  // Promise: `income_ok` goes by it
   std::vector<Sales> sales(input.n_par());
   result.paradox_cleared.assign(input.n_par(), 0);
   for (std::size_t i = 0; i < input.n_orders(); ++i) {
     const std::int64_t g = paradox_index(input, i);
     const double sold = result.ratio[i] * input.power[i] * input.dt;
-    if (g < 0 || sold <= least_energy) continue;
+    if (g < 0 || sold <= rounding) continue;
     sales[static_cast<std::size_t>(g)].add(sold, market_price(input, result, i), input.price[i]);
     result.paradox_cleared[static_cast<std::size_t>(g)] = 1;
   }

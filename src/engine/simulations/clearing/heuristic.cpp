@@ -101,7 +101,7 @@ class Search {
 
   /// Empty when the search has ended.
   std::vector<Candidate> next_batch() {
-    constexpr double improvement = 1.0;
+    constexpr double improvement = 1.0;  // of the welfare, from which on the search goes on
     const ClearingResult& best = result_.best_result;
     if (best.income_ok && result_.iterations.size() == 1) return {};
     if (best.income_ok && best.welfare > lossless_welfare_ + improvement) {

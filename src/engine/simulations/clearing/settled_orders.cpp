@@ -54,13 +54,13 @@ std::vector<SettledOrder> settled_orders(const ClearingInput& input) {
   std::vector<SettledOrder> settled;
   for (Zone& zone : zones_of(input)) {
     std::ranges::stable_sort(zone.simple_orders, {}, [&](std::size_t i) { return input.price[i]; });
-    const double rounding = 1e-9 * zone.power;
+    const double noise = rounding * zone.power;
     double supply = -zone.bought;
     for (const std::size_t i : zone.simple_orders) {
       const double supply_before = supply;
       supply += input.power[i];
-      const bool is_passed = supply < zone.least_supply - rounding;
-      const bool is_not_reached = supply_before > zone.most_supply + rounding;
+      const bool is_passed = supply < zone.least_supply - noise;
+      const bool is_not_reached = supply_before > zone.most_supply + noise;
       const bool is_sell = input.is_sell[i] != 0;
       if (is_passed || is_not_reached) settled.push_back({i, is_passed == is_sell ? 1.0 : 0.0});
     }

@@ -6,6 +6,7 @@ namespace zelk {
 
 namespace {
 
+// Promise: this text
 [[noreturn]] void refuse_index() { throw std::out_of_range("Mat::operator(): index out of bounds"); }
 
 }  // namespace

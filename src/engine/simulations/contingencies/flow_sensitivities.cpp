@@ -206,8 +206,8 @@ arma::mat FlowSensitivities::of(const arma::uvec& branches) {
   return sensitivity;
 }
 
-// One linear step. Of 370,000 remedial actions in grids of 3 to 1,951 buses all that it found to be so close had a
-// solution; three times as far off, the first had none. Devices that answer may reach a limit.
+// One linear step. In random grids all remedial actions that it finds to be so close have a solution; three times as
+// far off, the first have none. Devices that answer may reach a limit.
 std::vector<bool> FlowSensitivities::stay_close(const arma::mat& shed) {
   constexpr double nearby_magnitude = 0.01;  // pu
   constexpr double nearby_angle = 0.7;       // rad

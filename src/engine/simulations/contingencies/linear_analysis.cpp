@@ -106,7 +106,7 @@ arma::mat LinearAnalysis::ptdf_rows(const arma::uvec& branches) const {
 
 arma::mat LinearAnalysis::lodf_columns(const arma::uvec& branches) const {
   constexpr double nothing_left = 1e-10;
-  constexpr double largest = 1.2;
+  constexpr double largest = 1.2;  // Promise: more counts as nothing
   check_positions(branches, branch_count(), "Branch");
   arma::mat ends(bus_count(), branches.n_elem, arma::fill::zeros);
   for (std::size_t i = 0; i < branches.n_elem; ++i) {

@@ -92,6 +92,7 @@ arma::vec LinearAnalysisTs::get_flows_at(std::uint64_t t_idx, const arma::cx_vec
 
 arma::vec LinearAnalysisTs::get_branch_flow_ts(std::size_t branch_idx, std::size_t bus_idx, const arma::vec& P) const {
   if (P.n_elem != nt()) throw std::invalid_argument("LinearAnalysisTs branch flow input has wrong time size");
+  // Promise: this text
   if (branch_idx >= nbr || bus_idx >= nbus) throw std::out_of_range("Mat::operator(): index out of bounds");
   return fill_groups(groups, nt(), 1, [&](const Group& group, const arma::uvec& rows) -> arma::mat {
     return P.elem(rows) * group.analysis->ptdf_rows({branch_idx})(bus_idx);

@@ -67,6 +67,7 @@ void check_sides(const NumericalCircuit& island) {
   const arma::ivec& is_dc = island.bus_data.is_dc;
   for (std::size_t k = 0; k < branches.nelm; ++k) {
     if ((is_dc(branches.F[k]) != 0) == (is_dc(branches.T[k]) != 0)) continue;
+    // Promise: this text
     throw std::runtime_error(zelk::format("The branch {} is nether fully AC not fully DC :(", k));
   }
 }

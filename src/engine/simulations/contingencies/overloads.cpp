@@ -11,8 +11,8 @@ namespace zelk {
 
 namespace {
 
-constexpr double no_answer = 99999.999;
-constexpr double rounding = 1e-9;  // of sensitivities, and of flows per unit of their ratings
+constexpr double no_answer = 99999.999;  // Promise: MW
+constexpr double rounding = 1e-9;        // of sensitivities, and of flows per unit of their ratings
 
 /// A bus that can shed power.
 struct Helper {

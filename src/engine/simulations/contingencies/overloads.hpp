@@ -16,8 +16,6 @@ namespace zelk {
 class ContingencyAnalysisOptions;
 struct PassiveBranchData;
 
-constexpr double no_rating = 1e-9;  // goes with every rating that something is divided by
-
 /// Power flows are solved to a millionth: what is beyond a limit by less is at the limit.
 constexpr double as_solved = 1.0 - 1e-6;
 

@@ -20,7 +20,7 @@ namespace zelk {
 
 OpenPower find_open_power(const NumericalCircuit& given, PowerFlowOptions options, const arma::cx_vec& V) {
   constexpr double reserve = 1e-3;       // share of the powers at all buses
-  options.solver_type = SolverType::LM;  // reaches the boundary, where J is singular, in 30 to 90 steps
+  options.solver_type = SolverType::LM;  // reaches the boundary, where J is singular
   options.max_iter = 100;
   options.retry_with_other_methods = false;
   const NumericPowerFlowResults nearest = multi_island_pf_nc(given, options, V);

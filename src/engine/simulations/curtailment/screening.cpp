@@ -21,7 +21,7 @@ namespace zelk {
 namespace {
 
 // Shares of a rating
-constexpr double doubt = 3e-3;   // by which remedial actions may take less than they seem to: one hour in 500 needs it
+constexpr double doubt = 3e-3;   // by which remedial actions may take less than they seem to
 constexpr double little = 0.02;  // an outage that changes a flow by less changes little about its slopes
 
 PowerFlowOptions snapshot_options() {

@@ -109,8 +109,7 @@ InvestmentsEvaluationResults empty_results(const InvestmentGroupTable& groups,
 }
 
 /// Random combinations build half of the groups. To get from there to the few that are worth their cost, a search needs
-/// about a change for each group, and each is one of as many. Of 50 equal lines, 7 of which are a good compromise,
-/// NSGA-III built 17 after 100 tries and 6 after 50²; of 100 lines it built 22 instead of 10 even after 100².
+/// about a change for each group, and each is one of as many. With many groups even that may be too little.
 void warn_of_short_search(const InvestmentsEvaluationOptions& options, InvestmentsEvaluationResults& results) {
   using enum InvestmentEvaluationMethod;
   const std::uint64_t enough = results.x_names.size() * results.x_names.size();

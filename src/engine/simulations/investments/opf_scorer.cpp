@@ -37,7 +37,7 @@ double price_at(const OptimalPowerFlowResults& results, std::uint64_t t) {
 
 arma::rowvec score_opf_results(const OptimalPowerFlowResults& results, const std::vector<std::uint64_t>& steps,
                                double capex) {
-  constexpr double no_load = 1e-12;
+  constexpr double no_load = 1e-12;  // MW
   double load = 0.0;
   double paid = 0.0;
   double prices = 0.0;

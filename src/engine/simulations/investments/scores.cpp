@@ -45,7 +45,7 @@ bool is_scored_by_power_flow(InvestmentsEvaluationObjectives type) {
 }
 
 std::vector<std::string> objective_names(InvestmentsEvaluationObjectives type) {
-  if (is_scored_by_power_flow(type)) {
+  if (is_scored_by_power_flow(type)) {  // Promise: "voltage module_score"
     return {"losses score",        "overload score",  "voltage module_score",
             "voltage angle score", "financial score", "Technical score"};
   }

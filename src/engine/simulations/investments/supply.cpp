@@ -5,6 +5,7 @@
 
 #include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
+#include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
@@ -75,14 +76,13 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit) {
 }
 
 std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPowerFlowResults& results) {
-  constexpr double collapsed = 0.5;
   const LoadData& loads = circuit.load_data;
   const LoadData& served = results.after_controls(circuit.load_data);
   std::vector<Supply> supply = find_supply(circuit);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
     if (!is_customer(loads, i)) continue;
     const bool is_lowered = demand(served, i) < demand(loads, i);
-    if (is_lowered || std::abs(results.V(loads.bus_idx[i])) < collapsed) supply[i] = Supply::None;
+    if (is_lowered || std::abs(results.V(loads.bus_idx[i])) < lowest_ordinary_voltage) supply[i] = Supply::None;
   }
   return supply;
 }

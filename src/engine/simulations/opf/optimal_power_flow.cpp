@@ -16,6 +16,8 @@ namespace zelk {
 
 namespace {
 
+constexpr double noise = 1e-3;  // MW or MWh that nobody is told of
+
 /// A number that changes with the calendar unit.
 std::int64_t calendar_key(double time_stamp, TimeGrouping grouping) {
   using namespace std::chrono;
@@ -70,7 +72,6 @@ void report_unequal_steps(const arma::vec& time_array, auto steps, Logger& log) 
 
 /// One line for the whole study: the loads that miss the most energy, and what all of them miss.
 void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& results, auto steps, Logger& log) {
-  constexpr double noise = 1e-3;  // MWh
   constexpr std::size_t most_names = 3;
   const arma::mat& shed = results.load_shedding;
   arma::vec energy(shed.n_rows, arma::fill::zeros);
@@ -100,7 +101,6 @@ void report_shed_loads(const MultiCircuit& grid, const OptimalPowerFlowResults& 
 /// than to relieve it.
 void report_overloads(const LinearOpfStudy& study, const OptimalPowerFlowResults& results, auto steps,
                       const std::vector<OpfPart>& parts, Logger& log) {
-  constexpr double noise = 1e-3;  // MW
   constexpr std::size_t intact = -1;
   std::map<std::pair<std::size_t, std::size_t>, std::vector<Overload>> found;
   for (const Overload& overload : parts | std::views::transform(&OpfPart::overloads) | std::views::join) {

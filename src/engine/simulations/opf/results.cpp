@@ -31,7 +31,7 @@ void OptimalPowerFlowResults::clear_step(std::size_t t) {
 
 void require_step(std::uint64_t t, const arma::vec& time_array) {
   if (t < time_array.n_elem) return;
-  throw Noted(std::out_of_range("Mat::operator(): index out of bounds"),
+  throw Noted(std::out_of_range("Mat::operator(): index out of bounds"),  // Promise: this text
               zelk::format("Time step {} is beyond the {} steps of the grid", t, time_array.n_elem));
 }
 

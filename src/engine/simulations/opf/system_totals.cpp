@@ -20,7 +20,7 @@ arma::sp_mat make_shares(const DeviceList<Record>& records, const DeviceList<Uni
   for (std::size_t i = 0; i < units.size(); ++i) {
     for (const auto& [idtag, association] : ((*units[i]).*associations).data()) {
       const auto found = position.find(association.get_api_object_idtag());
-      if (found == position.end()) {
+      if (found == position.end()) {  // Promise: "map::at"
         throw Noted(std::out_of_range("map::at"), units[i]->name + " names a record that the grid does not have");
       }
       shares(found->second, i) = association.value;

@@ -50,7 +50,6 @@ HvdcLinks::HvdcLinks(const NumericalCircuit& circuit, bool follow_angles, Logger
 }
 
 void HvdcLinks::write_to(NumericPowerFlowResults& results, const NumericalCircuit& circuit) const {
-  constexpr double no_rating = 1e-9;
   results.Sf_hvdc += arma::conv_to<arma::cx_vec>::from(-injections.Pf * circuit.Sbase);
   results.St_hvdc += arma::conv_to<arma::cx_vec>::from(-injections.Pt * circuit.Sbase);
   results.loading_hvdc = arma::real(results.Sf_hvdc) / (circuit.hvdc_data.rates + no_rating);

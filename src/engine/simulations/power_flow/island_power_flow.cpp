@@ -33,10 +33,9 @@ struct Way {
   bool slack_starts_alone = false;
 };
 
-/// Newton's method finds what is near, so that another start does more than another method. Of 6,700 random and public
-/// grids it left 216 unsolved that have a solution: 206 are solved from resting devices, and the holomorphic embedding
-/// follows some remote controls further. Linear angles help where machines are too weak for their set points, and a
-/// slack bus that starts alone where losses are large.
+/// Newton's method finds what is near, so that another start does more than another method: resting devices are the
+/// best one. The holomorphic embedding follows some remote controls further. Linear angles help where machines are too
+/// weak for their set points, and a slack bus that starts alone where losses are large.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const IslandProblem& problem) {
   using enum SolverType;
   const SolverType next = options.retry_with_other_methods ? NR : options.solver_type;
@@ -129,7 +128,7 @@ class Search {
 
   void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
     const SolverType method = way.method;
-    constexpr double garbage = 0.1;
+    constexpr double garbage = 0.1;  // per unit, as the log says
     PowerFlowOptions options = options_;
     // It may be the resting devices that leave the grid without a solution: they move as soon as powers nearly balance.
     if (way.from == From::RestingDevices) options.controls_start_tolerance = 0.1;

@@ -19,7 +19,7 @@ arma::uword find_lowest_bus(const PhaseCircuit& circuit, const arma::cx_vec& V) 
 }  // namespace
 
 std::optional<PhaseCollapse> find_collapse(const PhaseCircuit& circuit, const arma::cx_vec& V0) {
-  constexpr double precision = 1e-3;
+  constexpr double precision = 1e-3;  // of the loads
   PhaseCircuit grown = circuit;
   PfBasicFormulation3Ph formulation(grown, V0);
   const auto carries = [&](double share) {

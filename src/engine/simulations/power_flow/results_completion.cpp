@@ -15,7 +15,6 @@ void finish_branch_results(NumericPowerFlowResults& results, const arma::uvec& F
 
 void finish_power_flow_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
                                const AdmittanceMatrices& admittances, const arma::cx_vec& V) {
-  constexpr double no_rating = 1e-9;
   results.V = V;
   const arma::cx_vec Vf = V(admittances.F);
   const arma::cx_vec Vt = V(admittances.T);
@@ -28,13 +27,12 @@ void finish_power_flow_results(NumericPowerFlowResults& results, const Numerical
 
 void finish_dc_results(NumericPowerFlowResults& results, const NumericalCircuit& circuit,
                        const AdmittanceMatrices& admittances, const arma::cx_vec& V, const arma::vec& Pf) {
-  constexpr double no_rating = 1e-20;
   results.V = V;
   results.Sf = arma::conv_to<arma::cx_vec>::from(Pf * circuit.Sbase);
   results.St = -results.Sf;
   results.If = results.Sf / (V(admittances.F) * circuit.Sbase);
   results.It = -results.If;
-  finish_branch_results(results, admittances.F, admittances.T, circuit.passive_branch_data.rates + no_rating);
+  finish_branch_results(results, admittances.F, admittances.T, circuit.passive_branch_data.rates + no_linear_rating);
 }
 
 }  // namespace zelk

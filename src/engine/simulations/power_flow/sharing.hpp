@@ -35,7 +35,7 @@ class Sharing {
 
   /// Output of a device that has been added, where all of them deliver `total`.
   double part(const Range& range, double total) const {
-    constexpr double no_width = 1e-12;
+    constexpr double no_width = 1e-12;  // what rounding leaves of it
     if (without_limits_ > 0) return range.idle + (range.has_limits() ? 0.0 : (total - idle_) / without_limits_);
     return range.lower + (width_ > no_width ? range.width() / width_ : 1.0 / devices_) * (total - lower_);
   }

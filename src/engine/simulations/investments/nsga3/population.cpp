@@ -29,7 +29,7 @@ void Population::resize(std::uint64_t n, std::uint64_t n_var, std::uint64_t n_ob
 }
 
 void Population::update_constraint_violation() {
-  constexpr double tolerance = 1e-12;
+  constexpr double tolerance = 1e-12;  // rounding
   CV.zeros(size());
   feasible.set_size(size());
   for (std::uint64_t i = 0; i < size(); ++i) {

@@ -30,7 +30,7 @@ double spread(double s, double room, double eta) {
 /// Mixes each variable of the two with probability 1/2.
 void cross(arma::rowvec& a, arma::rowvec& b, const arma::vec& xl, const arma::vec& xu, double eta,
            RandomEngine& engine) {
-  constexpr double least_difference = 1e-14;
+  constexpr double least_difference = 1e-14;  // rounding
   for (arma::uword j = 0; j < a.n_elem; ++j) {
     const bool is_mixed = uniform01(engine) <= 0.5;
     if (!is_mixed || std::abs(a[j] - b[j]) <= least_difference || xu[j] <= xl[j]) continue;

@@ -153,7 +153,6 @@ void add_batteries(OpfStep& step) {
 // A binary for each of them finds the best. In a large model that takes too long: there each keeps to what it does more
 // of, the clearest third first, so that the others may still think better of it.
 std::size_t separate_charging(const LpResult& solution, const std::vector<LinearOpfVars>& steps, LpModel& model) {
-  constexpr double noise = 1e-5;
   constexpr std::size_t small_model = 1000;  // columns
   const bool is_small = model.vars().size() <= small_model;
   std::vector<BatteryPower> burning;
@@ -161,7 +160,8 @@ std::size_t separate_charging(const LpResult& solution, const std::vector<Linear
     for (std::size_t i = 0; i < vars.count; ++i) {
       if (!std::holds_alternative<LpVarPtr>(vars.ppos[i].value)) continue;
       const BatteryPower power{.ppos = vars.ppos[i].asVar(), .pneg = vars.pneg[i].asVar()};
-      if (std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg)) > noise) burning.push_back(power);
+      const double burnt = std::min(solution.getPrimal(*power.ppos), solution.getPrimal(*power.pneg));
+      if (burnt > power_noise) burning.push_back(power);
     }
   }
   if (!is_small) {

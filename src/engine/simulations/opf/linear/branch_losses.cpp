@@ -69,11 +69,10 @@ LpResult BranchLosses::find_corner() {
 // What the grid carries without losses is the first guess. The directions are those of a solution for which burning
 // power was too dear, so that there is one with them.
 bool BranchLosses::give_directions(Step& step, const LpResult& solution) {
-  constexpr double noise = 1e-6;
   constexpr double first_price = 1e4;  // per MWh, above what power costs behind most congestions
-  constexpr double last_price = 1e8;
+  constexpr double last_price = 1e8;   // where power still burns at this one, it is forbidden
   const bool burns = std::ranges::any_of(step.branches, [&](const Branch& branch) {
-    return std::min(solution.getPrimal(*branch.way), solution.getPrimal(*branch.against)) > noise;
+    return std::min(solution.getPrimal(*branch.way), solution.getPrimal(*branch.against)) > power_noise;
   });
   if (!burns && step.price == 0.0) return false;
   if (!has_guess_) solve_without();
@@ -96,8 +95,8 @@ bool BranchLosses::give_directions(Step& step, const LpResult& solution) {
 // Turns branches without flow where that saves costs. Each does so again only once costs have fallen, which they can't
 // do for ever.
 bool BranchLosses::turn(Step& step, const LpResult& solution) {
-  constexpr double worthwhile = 1e-6;
-  constexpr double no_flow = 1e-9;  // less than a line carries beside one almost without impedance
+  constexpr double worthwhile = 1e-6;  // share of the costs
+  constexpr double no_flow = 1e-9;     // less than a line carries beside one almost without impedance
   const double least_fall = worthwhile * (1.0 + std::abs(solution.objective));
   bool has_turned = false;
   for (Branch& branch : step.branches) {

@@ -100,7 +100,6 @@ ContingencyLimits::Limit ContingencyLimits::add_limit(std::size_t t, std::size_t
 
 std::size_t ContingencyLimits::add_broken(const LpResult& solution, const std::vector<LinearOpfVars>& steps,
                                           LpModel& model, LpExp& objective) {
-  constexpr double tolerance = 1e-6;  // that of the solver
   const std::size_t before = limits_.size();
   for (std::size_t t = 0; t < steps_.size(); ++t) {
     const Step& step = steps_[t];
@@ -112,7 +111,7 @@ std::size_t ContingencyLimits::add_broken(const LpResult& solution, const std::v
       const arma::vec after = step.factors[c]->get_contingency_flows(flows, hvdc, vsc);
       for (std::size_t k = 0; k < after.n_elem; ++k) {
         const bool is_limited = step.rates[k] * step.Sbase < unlimited_rate;
-        if (!is_limited || std::abs(after[k]) <= step.rates[k] + tolerance || !is_touched(*step.factors[c], k))
+        if (!is_limited || std::abs(after[k]) <= step.rates[k] + power_noise || !is_touched(*step.factors[c], k))
           continue;
         if (has_limit_.emplace(t, c, k).second) limits_.push_back(add_limit(t, c, k, vars, model, objective));
       }
@@ -122,12 +121,11 @@ std::size_t ContingencyLimits::add_broken(const LpResult& solution, const std::v
 }
 
 std::vector<Overload> ContingencyLimits::find_overloads(const LpResult& solution) const {
-  constexpr double noise = 1e-5;  // per unit
   std::vector<Overload> overloads;
   for (const Limit& limit : limits_) {
     const double power = solution.getPrimal(*limit.pos) + solution.getPrimal(*limit.neg);
     const Step& step = steps_[limit.t];
-    if (power > noise) overloads.push_back({limit.contingency, limit.branch, step.t_idx, power * step.Sbase});
+    if (power > power_noise) overloads.push_back({limit.contingency, limit.branch, step.t_idx, power * step.Sbase});
   }
   return overloads;
 }

@@ -32,7 +32,7 @@ LpVarPtr add_hvdc_droop(OpfStep& step, std::size_t i) {
   const double Pmax = step.per_unit(links.rates[i]);
   const double P0 = step.per_unit(links.Pset[i]);
   double k = step.per_unit(links.angle_droop[i]) / degree;
-  if (std::abs(k) < 1e-5) {
+  if (std::abs(k) < 1e-5) {  // Promise: this limit, and the droop of 1
     step.log.add_warning("droop below threshold set to 1", zelk::format("HVDC line {}", i), zelk::format("{:f}", k),
                          "abs(droop) < 1e-5");
     k = 1.0;

@@ -110,13 +110,13 @@ void add_units(OpfStep& step) {
 
 /// How much more the capacity nodes could feed in, or draw. Nothing where a bus is out of service.
 void add_nodal_capacity(OpfStep& step) {
-  constexpr double most = 9999.9;  // per unit
+  constexpr double most = 9999.9;  // Promise: no node has more (per unit)
   constexpr double worth = 100.0;  // more than any unit costs per MWh
   const double sign = step.options.nodal_capacity_sign >= 0.0 ? 1.0 : -1.0;
   const arma::uvec nodes = step.options.capacity_nodes_idx_in.value_or(arma::uvec());
   for (std::size_t k = 0; k < nodes.n_elem; ++k) {
     if (nodes[k] >= step.nc.bus_data.nbus) {
-      throw Noted(std::out_of_range("LpMat: index out of range"),
+      throw Noted(std::out_of_range("LpMat: index out of range"),  // Promise: this text
                   zelk::format("Capacity node {} is beyond the {} buses of the grid", nodes[k], step.nc.bus_data.nbus));
     }
     const std::size_t bus = step.merged_bus(nodes[k]);

@@ -99,8 +99,8 @@ struct OpfStep {
     return model.add_var(name(prefix, i), lb, ub);
   }
   /// One without cost that follows from others, such as an angle from the powers: solving starts with the others alone
-  /// to be chosen. Without branches only stores do, each step from the one before: there HiGHS finds its own start,
-  /// which solves 1,344 hours in a second instead of minutes.
+  /// to be chosen. Without branches only stores do, each step from the one before: there HiGHS finds a far better start
+  /// by itself.
   LpVarPtr add_dependent_var(const char* prefix, std::size_t i, double lb, double ub) {
     const LpVarPtr var = add_var(prefix, i, lb, ub);
     var->is_dependent = nc.passive_branch_data.nelm > 0;

@@ -5,6 +5,8 @@
 #include <limits>
 #include <stdexcept>
 
+#include "engine/compiler/branch_data.hpp"
+
 namespace zelk {
 
 namespace {
@@ -67,7 +69,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
     const double flow = Sbase * at(branches.flows, i);
     results.Sf(i, t) = flow;
     results.St(i, t) = -flow;
-    results.loading(i, t) = flow / (branches.rates[i] + 1e-20);
+    results.loading(i, t) = flow / (branches.rates[i] + no_linear_rating);
     results.overloads(i, t) = Sbase * (at(branches.flow_slack_pos, i) - at(branches.flow_slack_neg, i));
   }
   read(results.losses, branches.losses, Sbase);
@@ -76,7 +78,7 @@ void read_linear_opf_values(const LinearOpfVars& vars, const LpResult& solution,
 
   const auto read_links = [&](arma::mat& flow, arma::mat& loading, const ConverterVars& links) {
     read(flow, links.flows, Sbase);
-    for (std::size_t i = 0; i < flow.n_rows; ++i) loading(i, t) = flow(i, t) / (links.rates[i] + 1e-20);
+    for (std::size_t i = 0; i < flow.n_rows; ++i) loading(i, t) = flow(i, t) / (links.rates[i] + no_linear_rating);
   };
   read_links(results.hvdc_Pf, results.hvdc_loading, vars.hvdc_vars);
   read_links(results.vsc_Pf, results.vsc_loading, vars.vsc_vars);

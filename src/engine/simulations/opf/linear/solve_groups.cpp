@@ -83,8 +83,8 @@ void add_steps(std::span<const std::uint64_t> group, std::vector<OpfPart>& parts
   for (std::size_t i = 0; i < group.size(); ++i) parts.push_back({.group = group, .begin = i, .end = i + 1});
 }
 
-/// Whether one model for steps that may be tied takes no longer than one for each, as measured on grids of 5 to 2,869
-/// buses. With integers that ends far earlier, and with losses, for which a model is solved again and again.
+/// Whether one model for steps that may be tied takes no longer than one for each: tried on public grids, both ways.
+/// With integers that ends far earlier, and with losses, for which a model is solved again and again.
 bool is_small(const LinearOpfStudy& study, std::size_t steps) {
   const OptimalPowerFlowOptions& options = study.options;
   const bool has_losses = options.add_losses_approximation;

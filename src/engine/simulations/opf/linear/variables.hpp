@@ -71,6 +71,7 @@ struct ConverterVars {
 };
 
 inline constexpr double volume_unit = 3600.0;  // m³ for each unit of the balances of water
+inline constexpr double power_noise = 1e-5;    // per unit: solving leaves no more of a power that should be 0
 
 /// Flows in m³/s, levels in m³.
 struct FluidNodeVars {

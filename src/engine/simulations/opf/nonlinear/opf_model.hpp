@@ -134,7 +134,7 @@ struct OpfModel {
   arma::uvec reference;  // the bus to whose angle that of each bus refers
 };
 
-/// The objective counts a cost per hour this much.
+/// Promise: the objective counts a cost per hour this much.
 inline constexpr double opf_cost_scale = 1e-4;
 
 /// Within the limits there are no excesses, but their prices still tell what each limit is worth at most.

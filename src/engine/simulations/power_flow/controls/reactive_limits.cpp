@@ -118,14 +118,13 @@ void ReactiveLimits::add_devices(const NumericalCircuit& circuit, const LinkEnds
 
 /// They begin at the limits at which a similar problem has left them, or with all that they have.
 void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
-  constexpr double noise = 1e-6;
   for (VoltageSupport& support : supports_) {
     if (!support.has_limits) continue;
     if (problem.machines_start_at_limits) {
       support.go(At::Upper, problem, V);
     } else if (!problem.similar_Vm.is_empty()) {
       const double beyond = problem.similar_Vm[support.target] - support.set_point;
-      if (std::abs(beyond) < noise) continue;
+      if (std::abs(beyond) < control_noise) continue;
       support.go(beyond < 0.0 ? At::Upper : At::Lower, problem, V);
       V[support.target] *= problem.similar_Vm[support.target] / support.set_point;
     }

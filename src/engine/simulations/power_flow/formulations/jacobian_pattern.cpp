@@ -33,11 +33,10 @@ JacobianPattern::JacobianPattern(const arma::sp_cx_mat& Ybus, PowerFlowRows give
   for (const arma::uvec* buses : {&rows.dVa, &rows.dQ}) {
     for (const arma::uword bus : *buses) ++n_rows[bus];
   }
-  constexpr arma::uword none = no_position;
   arma::uvec starts(rows.dVa.n_elem + rows.dVm.n_elem + 1, arma::fill::zeros);
   arma::uword column = 0;
   const auto place_columns = [&](const arma::uvec& buses) {
-    std::vector<arma::uword> place(n_buses, none);
+    std::vector<arma::uword> place(n_buses, no_position);
     for (const arma::uword bus : buses) {
       place[bus] = starts[column];
       arma::uword& end = starts[++column] = place[bus];
@@ -54,7 +53,7 @@ JacobianPattern::JacobianPattern(const arma::sp_cx_mat& Ybus, PowerFlowRows give
   const auto add_rows = [&](const arma::uvec& buses, std::uint32_t part) {
     for (const arma::uword bus : buses) {
       const auto add = [&](arma::uword& place, std::size_t number) {
-        if (place == none) return;
+        if (place == no_position) return;
         entries[place] = row;
         source[place++] = static_cast<std::uint32_t>(number);
       };

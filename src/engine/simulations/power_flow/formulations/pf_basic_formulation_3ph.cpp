@@ -18,7 +18,7 @@ struct LoadCurrent {
 };
 
 LoadCurrent load_current(const PhaseLoad& load, Complex d) {
-  constexpr double dead = 1e-12;
+  constexpr double dead = 1e-12;  // per unit
   const double size = std::abs(d);
   if (!(size > dead)) return {};
   const Complex direction = d / size;

@@ -44,8 +44,7 @@ arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, 
 }
 
 bool is_voltage_sane(const arma::cx_vec& V) {
-  constexpr double limit = 1e6;
-  return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < limit * limit; });
+  return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < 1e12; });
 }
 
 bool has_collapsed(const arma::cx_vec& V) {

@@ -28,7 +28,7 @@ using Complex = std::complex<double>;
 /// The diagonal Padé approximant at s = 1 from the partial sums S_0 to S_c of a series, c even, by Wynn's algorithm:
 /// e(k+1, n) = e(k-1, n+1) + 1 / (e(k, n+1) - e(k, n)),   e(-1, n) = 0,   e(0, n) = S_n
 Complex pade_approximant(std::vector<Complex>& sums, std::vector<Complex>& before) {
-  constexpr double settled = 1e-13;
+  constexpr double settled = 1e-13;  // per unit: only rounding is left
   const Complex last = sums.back();
   before.assign(sums.size() + 1, 0.0);
   for (std::size_t left = sums.size() - 1; left > 0; --left) {
@@ -288,7 +288,7 @@ class Search {
 
 SolverOutcome solve_holomorphic_embedding(const IslandProblem& problem, arma::cx_vec& V, const SolverSettings& settings,
                                           Logger& logger) {
-  constexpr double far = 0.1;
+  constexpr double far = 0.1;  // per unit, from a solution
   constexpr std::int64_t orders_of_a_series = 6;
   Search search(problem, V, std::min(settings.tolerance, balanced), settings.is_last_resort);
   SolverOutcome outcome;

@@ -18,7 +18,7 @@
 namespace zelk {
 
 SolverOutcome levenberg_marquardt(PfFormulationTemplate& formulation, const SolverSettings& settings, Logger& logger) {
-  constexpr double first_growth = 8.0;
+  constexpr double first_growth = 8.0;  // of mu, where a step is refused
   constexpr double next_to_nothing = 1e-5;
   SolverLoop loop(formulation, settings, logger, "Levenberg-Marquardt");
   SparseLu<double> lu;

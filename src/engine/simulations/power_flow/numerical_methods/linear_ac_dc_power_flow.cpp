@@ -237,7 +237,7 @@ class LinearSystem {
   /// Devices go back to a limit that they exceed: beyond it, a line may lose more than it brings. They leave one at
   /// which they would get more than they want, once losses are settled. True when one has.
   bool keep_limits(bool is_settled) {
-    constexpr double noise = 1e-8;
+    constexpr double noise = 1e-8;  // per unit
     bool has_changed = false;
     for (Control& control : controls_) {
       const Equation& wanted = control.control->wanted;

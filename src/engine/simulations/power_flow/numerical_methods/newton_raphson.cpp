@@ -34,8 +34,8 @@ double part_along(const arma::vec& s, const arma::vec& dy) { return arma::dot(s,
 }  // namespace
 
 SolverOutcome newton_raphson(PfFormulationTemplate& formulation, const SolverSettings& settings, Logger& logger) {
-  constexpr double smallest_mu = 1e-4;
-  constexpr double small_part = 0.2;
+  constexpr double smallest_mu = 1e-4;  // with less, J is singular on the way
+  constexpr double small_part = 0.2;    // of a step: with more to do, new factors pay
   SolverLoop loop(formulation, settings, logger, "Newton-Raphson");
   SparseLu<double> lu;
   return loop.run([&](const Point& at, const arma::sp_mat& J) -> std::optional<Point> {
