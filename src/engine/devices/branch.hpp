@@ -81,7 +81,7 @@ class BranchParent : public PhysicalDevice {
   /// Refuses a rate or factor that is not positive.
   explicit BranchParent(BranchArgs args);
 
-  /// Thermal rating in MVA. Promise: a series with a step that is not positive means "no limit", and becomes 9999.
+  /// Promise: one step that is not positive makes the whole series 9999, which is no limit. Thermal, in MVA.
   const Profile<double>& rate() const { return rate_; }
   Profile<double>& rate() { return rate_; }
   void set_rate(Profile<double> rate);

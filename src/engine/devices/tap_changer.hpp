@@ -33,7 +33,7 @@ class TapChanger {
   double get_tap_phase_2(int tap_position) const;
   double get_tap_module_2(int tap_position) const;
 
-  /// One position up. Promise: gives the position aimed at, which at the top is one beyond the last: nothing moves.
+  /// Promise: one position up gives the position aimed at. At the top this is one beyond the last, and nothing moves.
   int tap_up();
   int tap_down();
   /// Back to the neutral position.

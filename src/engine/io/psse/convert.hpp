@@ -23,7 +23,7 @@ struct RawConversion {
 
   /// Nothing when the file has no such bus.
   std::shared_ptr<Bus> find_bus(std::int32_t number) const;
-  /// The same, with an error that names the device. Promise: such errors end in a blank.
+  /// Promise: the errors of missing buses end in a blank. They name the device.
   std::shared_ptr<Bus> find_bus(std::int32_t number, const char* error, const std::string& device) const;
   /// Ends the import when the file has no such bus. The device that names it goes by its class and its code.
   std::shared_ptr<Bus> get_bus(std::int32_t number, std::string_view device_class, std::string code) const;
