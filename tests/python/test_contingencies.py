@@ -516,10 +516,10 @@ def test_the_log_names_a_wind_park_that_becomes_the_slack(solver):
     options = pz.PowerFlowOptions(solver_type=solver)
 
     def named(results):
-        entries = [entry for entry in results.logger.entries if "without a marked one" in entry.msg]
+        entries = [entry for entry in results.logger.entries if "distributed_slack shares" in entry.msg]
         return [(entry.device, entry.device_property, round(float(entry.value.split()[0]), -1)) for entry in entries]
 
-    assert named(pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options))) == [("north@t=0", "hub", -110)]
+    assert named(pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options))) == [("hub@t=0", "", 110)]
     assert named(pz.multi_island_pf(grid, options)) == []
     for line in grid.lines[0], grid.lines[3]:
         line.active.fill(False)
@@ -545,7 +545,7 @@ def test_the_log_names_outages_that_the_slack_bus_makes_up_for(method, solver):
     def named(**settings):
         options = pz.PowerFlowOptions(solver_type=solver, **settings)
         results = pz.run_contingencies(grid, pz.ContingencyAnalysisOptions(options, contingency_method=method))
-        return warnings_about("slack bus feeds in", results)
+        return warnings_about("slack bus delivers", results)
 
     assert named() == [("plant@t=0", "60 MW"), ("pit@t=0", "30 MW"), ("valley@t=0", "30 MW")]
     assert not named(distributed_slack=True)

@@ -275,6 +275,16 @@ std::string find_difference(RandomGrid& random, const PowerFlowOptions& options,
   return "";
 }
 
+/// The outages that cut off loads, or ask more of slack buses than their units can, with the power.
+std::string name_shortages(const Logger& log) {
+  std::string text;
+  for (const LogEntry& entry : log.entries) {
+    const bool is_shortage = entry.msg.contains("cuts off loads") || entry.msg.contains("the slack bus delivers");
+    if (is_shortage) text += zelk::format("{} {}\n", entry.device, entry.value);
+  }
+  return text;
+}
+
 }  // namespace
 
 TEST_CASE("A linear study gives what the DC power flow gives with the devices switched off") {
@@ -301,6 +311,7 @@ TEST_CASE("The worst of all outages of a DC power flow is that of power flows on
     const auto worst = run_contingencies(random.grid, options, 1);
     const arma::vec difference = arma::max(arma::abs(each.Sf), 1) - arma::abs(worst.max_flows.col(0));
     CHECK_MESSAGE(arma::abs(difference).max() < 1e-9, "seed ", seed);
+    CHECK_MESSAGE(name_shortages(each.logger) == name_shortages(worst.logger), "seed ", seed);
   }
 }
 

@@ -4,7 +4,6 @@
 #include "engine/core/format.hpp"
 #include "engine/grid/device_classes.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
-#include "engine/simulations/power_flow/injection_results.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -98,12 +97,11 @@ double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPow
 double IntactStep::slack_shortage(const std::vector<SlackFeed>& after) const {
   constexpr double losses = 0.01;  // of the power: they change with every outage
   double shortage = 0.0;
-  for (const SlackFeed& feed : after) {
-    const auto known = std::ranges::lower_bound(results.slack_feeds, feed.bus, {}, &SlackFeed::bus);
-    const bool is_new = known == results.slack_feeds.end() || known->bus != feed.bus;
-    if (!is_new && known->available == 0.0) continue;
-    const double more = feed.beyond_units() - (is_new ? 0.0 : known->beyond_units());
-    if (more > losses * feed.power) shortage += more;
+  for (std::size_t bus = 0; bus < after.size(); ++bus) {
+    const SlackFeed& before = results.slack_feeds[bus];
+    const double more = after[bus].beyond_units() - before.beyond_units();
+    const bool stands_for_grid = before.is_slack && before.most == 0.0;
+    if (!stands_for_grid && more > losses * std::abs(after[bus].power)) shortage += more;
   }
   return shortage;
 }
@@ -122,14 +120,6 @@ void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_f
     if (entry.severity == LogSeverity::Error) reason = entry.msg + " " + entry.device;
   }
   log.add_error("An outage has no solution", zelk::format("{}@t={}", outage.group->name, t), reason);
-}
-
-void tell_unfit_slacks(const Outage& outage, const Logger& of_power_flow, Logger& log) {
-  for (const LogEntry& entry : of_power_flow.entries) {
-    if (entry.msg != unfit_slack) continue;
-    log.add_warning(entry.msg, entry.device, entry.value, entry.expected_value, entry.device_class, "",
-                    outage.group->name);
-  }
 }
 
 }  // namespace zelk

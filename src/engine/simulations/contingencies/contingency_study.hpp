@@ -44,7 +44,7 @@ struct IntactStep {
   /// MW of the loads that the circuit of an outage leaves without a voltage, and this one does not.
   double cut_off_demand(const NumericalCircuit& rest, const NumericPowerFlowResults& results) const;
 
-  /// MW that slack buses feed in after an outage, beyond what their units have and what they lacked before. One that
+  /// MW that slack buses deliver after an outage, beyond what their units can and what these lacked before. One that
   /// never had a unit stands for a grid.
   double slack_shortage(const std::vector<SlackFeed>& after) const;
 
@@ -60,8 +60,6 @@ struct OutageRange {
 
 /// Names an outage without a solution, with the last error of its power flow.
 void tell_unsolved(const Outage& outage, std::size_t t, const Logger& of_power_flow, Logger& log);
-/// Names the units that its power flow has made the slack of an island, and that can't be it.
-void tell_unfit_slacks(const Outage& outage, const Logger& of_power_flow, Logger& log);
 
 /// Studies some outages at some time steps, and leaves in `findings` what it finds out about each step.
 using StudyOutages = std::function<void(OutageRange range, std::vector<OutageFindings>& findings)>;

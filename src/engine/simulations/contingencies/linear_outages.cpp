@@ -6,12 +6,11 @@
 
 #include "engine/compiler/bus_types.hpp"
 #include "engine/compiler/start_voltages.hpp"
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/branch_flow.hpp"
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
-#include "engine/simulations/power_flow/injection_results.hpp"
-#include "engine/simulations/power_flow/sharing.hpp"
 
 namespace zelk {
 
@@ -39,8 +38,6 @@ Bits find_voltage_dependence(const NumericalCircuit& nc) {
   }
   return depends;
 }
-
-bool is_machine(DeviceKindCode kind) { return kind == DeviceKindCode::Generator || kind == DeviceKindCode::Battery; }
 
 /// Whether the set points of a converter alone say how much active power it hands on.
 bool keeps_power(const VscData& converters, std::size_t k) {
@@ -150,56 +147,34 @@ std::expected<arma::vec, Reason> LinearStep::flows_after(const Outage& outage, O
   return flows;
 }
 
-void LinearStep::check_chosen_slacks(const Outage& outage, const OutageFactors& factors, Logger& logger) const {
-  if (distributed_slack_ || factors.outage.parts.empty()) return;
-  const arma::vec lost = factors.outage.lost_transfers() * flows_.elem(factors.outage.branches);
-  for (const OutagePart& part : factors.parts) {
-    if (part.balancing.is_empty()) continue;
-    const auto for_each_unit = [&](auto&& visit) {
-      const auto look_at = [&](const GeneratorData& units, const arma::vec& output, const char* kind) {
-        for (std::size_t k = 0; k < units.nelm; ++k) {
-          const bool is_there = units.active[k] && units.bus_idx[k] == static_cast<arma::sword>(part.balancing[0]);
-          if (is_there) visit(units, k, kind, Range{output[k], output[k] + units.pmax[k] - units.pmin[k], output[k]});
-        }
-      };
-      look_at(nc_.generator_data, results_.gen_p, "Generator");
-      look_at(nc_.battery_data, results_.battery_p, "Battery");
-    };
-    double total = -arma::accu(lost.elem(part.buses));
-    Sharing sharing;
-    for_each_unit([&](const GeneratorData&, std::size_t, const char*, const Range& range) {
-      total += range.lower;
-      sharing.add(range);
-    });
-    for_each_unit([&](const GeneratorData& units, std::size_t k, const char* kind, const Range& range) {
-      check_chosen_slack(units, k, sharing.part(range, total), nc_.t_idx, kind, logger, outage.group->name);
-    });
-  }
-}
-
 /// A bus feeds in what its branches carry away, and what the loads and links ask for that are left there.
-std::vector<SlackFeed> LinearStep::slack_feeds_after(const Outage& outage, const arma::vec& flows) const {
-  Outage others = outage;
-  std::erase_if(others.units, [](const DeviceLoss& unit) { return is_machine(unit.device.kind); });
-  arma::vec installed = nc_.bus_data.installed_power;
-  arma::vec more = -lost_power(others, installed);
+std::vector<SlackFeed> LinearStep::slack_feeds_after(const Outage& outage, const OutageFactors& factors,
+                                                     const arma::vec& flows) const {
+  std::vector<SlackFeed> feeds = results_.slack_feeds;
+  for (const OutagePart& part : factors.parts) {
+    for (const auto bus : part.balancing) feeds[bus].is_slack = true;
+  }
   for (std::size_t k = 0; k < flows.n_elem; ++k) {
     if (network_->b[k] == 0.0) continue;
-    more[network_->F[k]] += flows[k] - flows_[k];
-    more[network_->T[k]] -= flows[k] - flows_[k];
+    feeds[network_->F[k]].power += flows[k] - flows_[k];
+    feeds[network_->T[k]].power -= flows[k] - flows_[k];
   }
-  std::vector<SlackFeed> feeds = results_.slack_feeds;
-  for (SlackFeed& feed : feeds) {
-    feed.power += more[feed.bus];
-    for (const DeviceLoss& unit : outage.units) {
-      if (!unit.is_off || !is_machine(unit.device.kind)) continue;
-      const GeneratorData& machines =
-          unit.device.kind == DeviceKindCode::Battery ? nc_.battery_data : nc_.generator_data;
-      const auto k = unit.device.position;
-      if (machines.active[k] && machines.bus_idx[k] == static_cast<arma::sword>(feed.bus))
-        feed.available -= machines.pmax[k];
+  Outage others;
+  for (const DeviceLoss& unit : outage.units) {
+    const bool is_battery = unit.device.kind == DeviceKindCode::Battery;
+    if (!is_battery && unit.device.kind != DeviceKindCode::Generator) {
+      others.units.push_back(unit);
+      continue;
     }
+    const GeneratorData& machines = is_battery ? nc_.battery_data : nc_.generator_data;
+    const auto k = unit.device.position;
+    if (!unit.is_off || !machines.active[k] || machines.bus_idx[k] < 0) continue;
+    feeds[machines.bus_idx[k]].most -= distributed_slack_ ? unlimited_power : machines.pmax[k];
   }
+  arma::vec installed = nc_.bus_data.installed_power;
+  arma::vec lost = lost_power(others, installed);
+  add_lost_links(factors.parts, lost);
+  for (std::size_t bus = 0; bus < feeds.size(); ++bus) feeds[bus].power -= lost[bus];
   return feeds;
 }
 

@@ -62,10 +62,9 @@ class LinearStep {
   /// The same after the outage, or why it does not follow from what was before it.
   std::expected<arma::vec, Reason> flows_after(const Outage& outage, OutageFactors& factors) const;
 
-  /// Names the units that become the slack of an island by such an outage, and can't be it.
-  void check_chosen_slacks(const Outage& outage, const OutageFactors& factors, Logger& logger) const;
-  /// What the slack buses of the intact grid feed in, once the flows after the outage have been found.
-  std::vector<SlackFeed> slack_feeds_after(const Outage& outage, const arma::vec& flows) const;
+  /// What each bus feeds in, once the flows after the outage have been found.
+  std::vector<SlackFeed> slack_feeds_after(const Outage& outage, const OutageFactors& factors,
+                                           const arma::vec& flows) const;
 
   /// Change of the flows on some branches per MW at each bus of the grid, after an outage whose flows have been found:
   /// a column for each.

@@ -38,7 +38,7 @@ class LargestShortages {
   /// in, and both would pass for safe.
   void tell(Logger& log) const {
     constexpr std::array messages{"An outage cuts off loads",
-                                  "The slack bus feeds in what its units don't have after an outage: "
+                                  "After an outage, the slack bus delivers what its units can't: "
                                   "distributed_slack shares it among all units"};
     for (std::size_t c = 0; c < largest_.size(); ++c) {
       for (std::size_t kind = 0; kind < messages.size(); ++kind) {

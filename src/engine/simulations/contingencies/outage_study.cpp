@@ -83,10 +83,10 @@ class OutageStudy {
     for (const OutagePart& part : factors.parts) {
       if (!part.is_live) dead += arma::accu(step.demand.elem(part.buses));
     }
-    linear_[i].check_chosen_slacks(outage, factors, findings.log);
     findings.lack({c, Shortage::Loads, dead});
     if (!outage.units.empty() || !factors.outage.parts.empty()) {
-      findings.lack({c, Shortage::SlackUnits, step.slack_shortage(linear_[i].slack_feeds_after(outage, *flows))});
+      findings.lack(
+          {c, Shortage::SlackUnits, step.slack_shortage(linear_[i].slack_feeds_after(outage, factors, *flows))});
     }
     keep_active_powers(c, step, *flows, findings);
     const auto sensitivity = [&](const arma::uvec& branches) {
@@ -106,7 +106,6 @@ class OutageStudy {
       if (study_.options.detailed_massive_report) step.judge.report_unsolved(c, outage.group->name, findings.report);
       return;
     }
-    tell_unfit_slacks(outage, results.logger, findings.log);
     findings.lack({c, Shortage::Loads, step.cut_off_demand(rest.circuit(), results)});
     findings.lack({c, Shortage::SlackUnits, step.slack_shortage(results.slack_feeds)});
     const arma::cx_vec flows = flows_at_stronger_ends(results);

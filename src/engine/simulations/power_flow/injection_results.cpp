@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/sharing.hpp"
@@ -154,51 +153,25 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
 
 constexpr double power_noise = 1e-3;  // MVA
 
-std::vector<SlackFeed> find_slack_feeds(const NumericalCircuit& circuit, const Buses& buses, Logger& logger) {
-  constexpr double endless = std::numeric_limits<double>::infinity();
-  Bits has_source(buses.Vm.n_elem);
-  arma::vec available(buses.Vm.n_elem, arma::fill::zeros);
-  const auto add = [&](arma::sword bus, double power) {
-    if (!buses.are_live(bus)) return;
-    has_source[bus] = true;
-    available[bus] += power;
-  };
-  for (const GeneratorData* units :
-       {&circuit.generator_data, static_cast<const GeneratorData*>(&circuit.battery_data)}) {
-    for (std::size_t i = 0; i < units->nelm; ++i) {
-      if (units->active[i]) add(units->bus_idx[i], buses.options.distributed_slack ? endless : units->pmax[i]);
-    }
-  }
-  const LoadData& grids = circuit.load_data;
-  for (std::size_t i = 0; i < grids.nelm; ++i) {
-    if (grids.active[i] && grids.is_slack[i]) add(grids.bus_idx[i], endless);
-  }
-
-  std::vector<SlackFeed> feeds;
-  for (arma::uword bus = 0; bus < has_source.size(); ++bus) {
-    if (!buses.are_live(bus) || !buses.is_slack(bus)) continue;
-    feeds.push_back({bus, buses.missing[bus].real(), available[bus]});
-    if (has_source[bus] || std::abs(feeds.back().power) < power_noise) continue;
-    logger.add_info("The slack bus balances the grid without a unit in service",
-                    zelk::format("{}@t={}", circuit.bus_data.names[bus], circuit.t_idx),
-                    zelk::format("{:.1f} MW", feeds.back().power), "", "Bus");
-  }
-  return feeds;
-}
-
-/// A slack bus balances the grid, whatever its units have. Where one is marked, the grid may go on and take power back.
-void report_slack_units(const GeneratorData& machines, int t, const char* kind, const Buses& buses, const arma::vec& p,
-                        const arma::vec& q, Logger& logger) {
+/// A slack bus balances the grid, whatever its units have. Where one is marked, the grid may go on and take power back;
+/// with a distributed slack, other units help.
+void report_units(const GeneratorData& machines, int t, const char* kind, const Buses& buses, const arma::vec& p,
+                  const arma::vec& q, std::vector<SlackFeed>& feeds, Logger& logger) {
+  const bool is_shared = buses.options.distributed_slack;
   const bool has_reactive_power = buses.options.solver_type != SolverType::DC;
   for (std::size_t i = 0; i < machines.nelm; ++i) {
-    const arma::sword bus = machines.bus_idx[i];
-    if (!machines.active[i] || !buses.are_live(bus) || !buses.is_slack(static_cast<arma::uword>(bus))) continue;
+    if (!machines.active[i] || !buses.are_live(machines.bus_idx[i])) continue;
+    const auto bus = static_cast<arma::uword>(machines.bus_idx[i]);
+    const bool takes_back = is_shared || buses.given[bus] == BusMode::Slack;
+    const SlackFeed unit{buses.is_slack(bus), p[i], takes_back ? -unlimited_power : machines.pmin[i],
+                         is_shared ? unlimited_power : machines.pmax[i]};
+    SlackFeed& all = feeds[bus];
+    all = {unit.is_slack, all.power + unit.power, all.least + unit.least, all.most + unit.most};
+    if (!unit.is_slack) continue;
     const auto name = [&] { return zelk::format("{}@t={}", machines.names[i], t); };
-    if (buses.given[static_cast<std::size_t>(bus)] != BusMode::Slack) {
-      if (!buses.options.distributed_slack) check_chosen_slack(machines, i, p[i], t, kind, logger);
-    } else if (p[i] > machines.pmax[i] + power_noise && !buses.options.distributed_slack) {
-      logger.add_warning("The slack unit delivers more than it has: distributed_slack shares it among all units",
-                         name(), zelk::format("{:.1f} MW", p[i]), zelk::format("{:.1f} MW", machines.pmax[i]), kind);
+    if (unit.beyond_units() > power_noise) {
+      logger.add_warning("The slack unit leaves its limits: distributed_slack shares the rest among all units", name(),
+                         zelk::format("{:.1f} MW", unit.power), zelk::format("{:.1f} MW", unit.within_limits()), kind);
     }
     const bool is_within = q[i] <= machines.qmax[i] + power_noise && q[i] >= machines.qmin[i] - power_noise;
     if (is_within || !buses.options.control_q || !has_reactive_power) continue;
@@ -208,15 +181,24 @@ void report_slack_units(const GeneratorData& machines, int t, const char* kind, 
   }
 }
 
-}  // namespace
-
-void check_chosen_slack(const GeneratorData& machines, std::size_t i, double P, int t, const char* kind, Logger& logger,
-                        const std::string& outage) {
-  const double limit = Range{machines.pmin[i], machines.pmax[i]}.nearest(P);
-  if (std::abs(P) <= power_noise || !(std::abs(P - limit) > power_noise)) return;
-  logger.add_warning(unfit_slack, zelk::format("{}@t={}", machines.names[i], t), zelk::format("{:.1f} MW", P),
-                     zelk::format("{:.1f} MW", limit), kind, "", outage);
+/// Slack buses without a unit stand for a grid, as external grids do.
+void report_grids(const NumericalCircuit& circuit, const Buses& buses, std::vector<SlackFeed>& feeds, Logger& logger) {
+  const LoadData& grids = circuit.load_data;
+  for (std::size_t i = 0; i < grids.nelm; ++i) {
+    const bool is_there = grids.active[i] && grids.is_slack[i] && buses.are_live(grids.bus_idx[i]);
+    if (is_there) feeds[grids.bus_idx[i]] = {true, 0.0, -unlimited_power, unlimited_power};
+  }
+  for (arma::uword bus = 0; bus < feeds.size(); ++bus) {
+    if (feeds[bus].is_slack || !buses.are_live(bus) || !buses.is_slack(bus)) continue;
+    feeds[bus] = {true, buses.missing[bus].real(), -unlimited_power, 0.0};
+    if (std::abs(feeds[bus].power) < power_noise) continue;
+    logger.add_info("The slack bus balances the grid without a unit in service",
+                    zelk::format("{}@t={}", circuit.bus_data.names[bus], circuit.t_idx),
+                    zelk::format("{:.1f} MW", feeds[bus].power), "", "Bus");
+  }
 }
+
+}  // namespace
 
 void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowOptions& options,
                                NumericPowerFlowResults& results, Logger& logger) {
@@ -238,11 +220,13 @@ void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowO
   share_out(arma::real(buses.missing), buses.active);
   share_out(arma::imag(buses.missing), buses.reactive);
   keep_limits_beside_grids(circuit.load_data, buses);
+  results.slack_feeds.resize(Vm.n_elem);
   if (results.converged) {
-    results.slack_feeds = find_slack_feeds(circuit, buses, logger);
-    report_slack_units(circuit.generator_data, circuit.t_idx, "Generator", buses, results.gen_p, results.gen_q, logger);
-    report_slack_units(circuit.battery_data, circuit.t_idx, "Battery", buses, results.battery_p, results.battery_q,
-                       logger);
+    report_units(circuit.generator_data, circuit.t_idx, "Generator", buses, results.gen_p, results.gen_q,
+                 results.slack_feeds, logger);
+    report_units(circuit.battery_data, circuit.t_idx, "Battery", buses, results.battery_p, results.battery_q,
+                 results.slack_feeds, logger);
+    report_grids(circuit, buses, results.slack_feeds, logger);
   }
   results.shunt_q = -shunt_q;
   results.Sf_hvdc.set_imag(-q_from);

@@ -12,12 +12,4 @@ namespace zelk {
 void compute_injection_results(const NumericalCircuit& circuit, const PowerFlowOptions& options,
                                NumericPowerFlowResults& results, Logger& logger);
 
-/// What the log says of a unit that was made the slack of an island in which none is marked.
-inline constexpr const char* unfit_slack =
-    "The slack unit of an island without a marked one leaves its range: distributed_slack shares this among all units";
-
-/// Says so where it has to deliver P MW and can't. One that stands still is switched off.
-void check_chosen_slack(const GeneratorData& machines, std::size_t i, double P, int t, const char* kind, Logger& logger,
-                        const std::string& outage = "");
-
 }  // namespace zelk

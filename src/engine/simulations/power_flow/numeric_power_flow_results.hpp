@@ -31,13 +31,16 @@ struct SettledBus {
   double slack_per_installed_power = 0.0;  // MW that machines deliver beside set points, per MW installed
 };
 
-/// What a slack bus has to feed in, whatever its units have.
+/// What a bus or a unit there delivers, and what its units may where it has to balance the grid, MW.
 struct SlackFeed {
-  arma::uword bus;
-  double power;      // MW
-  double available;  // MW that its units have; endless with an external grid, or where others share the slack
+  bool is_slack = false;
+  double power = 0.0;
+  double least = 0.0;
+  double most = 0.0;
 
-  double beyond_units() const { return std::max(0.0, power - available); }
+  double within_limits() const { return std::max(std::min(power, most), least); }
+  /// What a slack bus delivers though its units can't. They may be switched off, too.
+  double beyond_units() const { return is_slack ? std::min(std::abs(power), std::abs(power - within_limits())) : 0.0; }
 };
 
 /// What a control has a device feed in beside what the circuit says: S + conj(I + Y Vm) Vm, per unit.
@@ -85,7 +88,7 @@ class NumericPowerFlowResults {
   arma::vec shunt_q;
 
   std::vector<SettledBus> settled;
-  std::vector<SlackFeed> slack_feeds;  // once the whole circuit is solved
+  std::vector<SlackFeed> slack_feeds;  // of each bus, once the whole circuit is solved
   std::vector<DeviceChange> changes;
   bool flows_are_controlled = false;  // what fails may have a control change them
   Flags has_stations;                 // of each HVDC line: its ends can hold voltages
