@@ -95,13 +95,13 @@ double IntactStep::cut_off_demand(const NumericalCircuit& rest, const NumericPow
 }
 
 double IntactStep::slack_shortage(const std::vector<SlackFeed>& after) const {
-  constexpr double losses = 0.01;  // of the power: they change with every outage
   double shortage = 0.0;
   for (std::size_t bus = 0; bus < after.size(); ++bus) {
     const SlackFeed& before = results.slack_feeds[bus];
     const double more = after[bus].beyond_units() - before.beyond_units();
+    const double noise = 1e-3 + 0.01 * std::abs(after[bus].power);  // MW: the losses change with every outage
     const bool stands_for_grid = before.is_slack && before.most == 0.0;
-    if (!stands_for_grid && more > losses * std::abs(after[bus].power)) shortage += more;
+    if (!stands_for_grid && more > noise) shortage += more;
   }
   return shortage;
 }

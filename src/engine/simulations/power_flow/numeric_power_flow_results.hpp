@@ -31,7 +31,7 @@ struct SettledBus {
   double slack_per_installed_power = 0.0;  // MW that machines deliver beside set points, per MW installed
 };
 
-/// What a bus or a unit there delivers, and what its units may where it has to balance the grid, MW.
+/// What a unit delivers, or all of a bus, and what they can where they have to balance the grid, MW.
 struct SlackFeed {
   bool is_slack = false;
   double power = 0.0;
