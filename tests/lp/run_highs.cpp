@@ -269,3 +269,31 @@ TEST_CASE("integers without bounds have the best of all answers nearby") {
     if (least <= 1.0) CHECK(answer.objective == doctest::Approx(least));
   }
 }
+
+TEST_CASE("jobs whose starts have no bounds take as long together as one after the other") {
+  const std::vector<double> durations{3, 5, 2, 7, 4, 6, 1};
+  constexpr int pairs = 21;
+  const std::size_t count = durations.size();
+  SmallModel model;  // the starts, the time that all take, and who of two is first
+  for (std::size_t i = 0; i < count; ++i) model.column(0, -infinity, infinity, HighsVarType::kInteger);
+  model.column(1, 0, infinity);
+  for (int pair = 0; pair < pairs; ++pair) model.column(0, 0, 1, HighsVarType::kInteger);
+  std::size_t order = count + 1;
+  const auto row = [&](std::size_t later, std::size_t earlier, std::size_t other, double term, double least) {
+    std::vector<double> coefficients(count + 1 + pairs);
+    coefficients[later] = 1;
+    coefficients[earlier] = -1;
+    coefficients[other] = term;
+    model.row(least, coefficients, infinity);
+  };
+  for (std::size_t i = 0; i < count; ++i) {
+    for (std::size_t j = 0; j < count; ++j) {
+      if (i != j) row(i, j, count, 1, durations[j]);  // all end within that time after any start
+    }
+    for (std::size_t j = i + 1; j < count; ++j, ++order) {
+      row(j, i, order, 100, durations[i]);
+      row(i, j, order, -100, durations[j] - 100);
+    }
+  }
+  CHECK(solve(model.lp).objective == doctest::Approx(28));
+}

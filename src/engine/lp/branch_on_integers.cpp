@@ -110,10 +110,9 @@ std::optional<HighsSolution> find_cheaper_answer(const Highs& highs) {
 HighsModelStatus branch_on_integers(Highs& highs, HighsInt most_iterations) {
   Search search(highs, kHighsInf, most_iterations);
   const auto answer = search.run();
+  if (answer) highs.setSolution(*answer);
   if (!search.is_complete()) return HighsModelStatus::kIterationLimit;
-  if (!answer) return HighsModelStatus::kInfeasible;
-  highs.setSolution(*answer);
-  return HighsModelStatus::kOptimal;
+  return answer ? HighsModelStatus::kOptimal : HighsModelStatus::kInfeasible;
 }
 
 }  // namespace zelk

@@ -15,7 +15,7 @@ namespace zelk {
 std::optional<HighsSolution> find_cheaper_answer(const Highs& highs);
 
 /// Solves a model with integers that is not unbounded by the same search alone, and leaves the answer in `highs`.
-/// `kIterationLimit` where so many iterations don't suffice.
+/// `kIterationLimit` where so many iterations don't suffice: what it leaves then is the best answer so far, if any.
 HighsModelStatus branch_on_integers(Highs& highs, HighsInt most_iterations);
 
 }  // namespace zelk

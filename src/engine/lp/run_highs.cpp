@@ -3,10 +3,8 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numeric>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -89,13 +87,13 @@ void keep_direction(std::vector<double>& bounds, double otherwise) {
   for (double& bound : bounds) bound = std::isfinite(bound) ? 0.0 : otherwise;
 }
 
-/// Hands over a model of the directions d that lead out of no row and no bound, however far they go:
+/// Whether a solution can get better without end, if there is one: some direction d lowers the cost and leads out of no
+/// row and no bound. HiGHS may end the process when it finds out by itself. This model always has an optimum:
 ///
 ///     min c d   with   A d <= 0 where a row has an upper bound, A d >= 0 where it has a lower one
 ///                      d <= 0 or 1, d >= 0 or -1 for columns likewise
-///
-/// It always has an optimum.
-void find_endless_directions(const Highs& highs, Highs& direction) {
+bool improves_without_end(const Highs& highs) {
+  if (!may_be_unbounded(highs.getLp())) return false;
   HighsLp lp = highs.getLp();
   lp.integrality_.clear();
   lp.offset_ = 0.0;
@@ -104,40 +102,14 @@ void find_endless_directions(const Highs& highs, Highs& direction) {
   keep_direction(lp.row_lower_, -kHighsInf);
   keep_direction(lp.row_upper_, kHighsInf);
   scale_costs(lp);
+  const double sign = sign_of_costs(lp);
+  Highs direction;
   direction.setOptionValue("output_flag", false);
   direction.setOptionValue("threads", highs.getOptions().threads);
   direction.setOptionValue("primal_feasibility_tolerance", 1e-10);
   direction.passModel(std::move(lp));
   direction.run();
-}
-
-/// Whether a solution can get better without end, if there is one. HiGHS may end the process when it finds out by
-/// itself.
-bool improves_without_end(const Highs& highs) {
-  if (!may_be_unbounded(highs.getLp())) return false;
-  Highs direction;
-  find_endless_directions(highs, direction);
-  return sign_of_costs(highs.getLp()) * direction.getInfo().objective_function_value < -1e-6;
-}
-
-/// Whether integers can go without end at no cost. HiGHS may then search for ever, or end the process.
-bool has_drifting_integers(const Highs& highs) {
-  Highs direction;
-  find_endless_directions(highs, direction);
-  const std::vector<double> costs = direction.getLp().col_cost_;
-  std::vector<HighsInt> columns(costs.size());
-  std::ranges::iota(columns, 0);
-  direction.addRow(0.0, 0.0, static_cast<HighsInt>(columns.size()), columns.data(), costs.data());
-  std::minstd_rand random;  // no direction is at right angles to such costs
-  for (const HighsInt j : columns) {
-    const bool is_integer = highs.getLp().integrality_[j] == HighsVarType::kInteger;
-    direction.changeColCost(j, is_integer ? static_cast<double>(random()) / random.max() : 0.0);
-  }
-  return std::ranges::any_of(std::array{ObjSense::kMinimize, ObjSense::kMaximize}, [&](ObjSense sense) {
-    direction.changeObjectiveSense(sense);
-    direction.run();
-    return std::abs(direction.getInfo().objective_function_value) > 1e-6;
-  });
+  return sign * direction.getInfo().objective_function_value < -1e-6;
 }
 
 HighsStatus run_without_presolve(Highs& highs) {
@@ -267,51 +239,94 @@ HighsModelStatus branch_and_cut(Highs& highs) {
 
 bool has_endless_integers(const HighsLp& lp) {
   for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    const bool is_endless = std::isinf(lp.col_lower_[j]) || std::isinf(lp.col_upper_[j]);
-    if (is_endless && lp.integrality_[j] == HighsVarType::kInteger) return true;
+    if (is_endless_integer(lp, j)) return true;
   }
   return false;
 }
 
-/// By plain branching on integers that take the place of those without bounds.
-HighsModelStatus branch_on_others(Highs& highs, HighsInt most_iterations) {
+bool has_answer(Highs& highs) {
+  bool is_valid = false;
+  bool is_integral = false;
+  bool is_feasible = false;
+  highs.assessPrimalSolution(is_valid, is_integral, is_feasible);
+  return is_feasible;
+}
+
+/// Whether integers can go without end, at no higher cost than that of the answer that `highs` holds, if any. HiGHS may
+/// then search for ever, or end the process.
+bool may_search_for_ever(Highs& highs) {
+  const HighsLp& lp = highs.getLp();
+  if (!has_answer(highs)) return has_endless_integers(lp);
+  const double cost = lp.objectiveValue(highs.getSolution().col_value);
+  const bool is_least = lp.sense_ == ObjSense::kMinimize;
+  std::vector<HighsInt> columns(lp.num_col_);
+  std::ranges::iota(columns, 0);
+  Highs cheaper;
+  cheaper.setOptionValue("output_flag", false);
+  cheaper.passModel(lp);
+  cheaper.addRow(is_least ? -kHighsInf : cost, is_least ? cost : kHighsInf, lp.num_col_, columns.data(),
+                 lp.col_cost_.data());
+  const auto smaller = make_smaller(cheaper.getLp());
+  return smaller && has_endless_integers(smaller->lp);
+}
+
+/// Gives `highs` an answer to start from. Without one its feasibility pump may end the process where integers have no
+/// end.
+bool finds_answer_nearby(Highs& highs) {
+  constexpr double far = 1e6;
   HighsLp lp = highs.getLp();
-  const auto changes = untangle_integers(lp);
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    if (!is_endless_integer(lp, j)) continue;
+    lp.col_lower_[j] = std::max(lp.col_lower_[j], std::min(lp.col_upper_[j], 0.0) - far);
+    lp.col_upper_[j] = std::min(lp.col_upper_[j], std::max(lp.col_lower_[j], 0.0) + far);
+  }
+  Highs nearby;
+  nearby.passOptions(highs.getOptions());
+  nearby.passModel(std::move(lp));
+  hear_the_user(nearby);
+  if (branch_and_cut(nearby) != HighsModelStatus::kOptimal) return false;
+  highs.setSolution(nearby.getSolution());
+  return true;
+}
+
+HighsModelStatus run_with_integers(Highs& highs, bool are_untangled = false);
+
+/// Solves the model with other integers in place of those without end.
+HighsModelStatus choose_others(Highs& highs) {
+  const HighsLp& lp = highs.getLp();
   Highs others;
   others.passOptions(highs.getOptions());
-  if (!changes || others.passModel(std::move(lp)) != HighsStatus::kOk) return HighsModelStatus::kIterationLimit;
-  const HighsModelStatus status = branch_on_integers(others, most_iterations);
+  others.passModel(untangle_integers(lp));
+  const HighsModelStatus status = run_with_integers(others, true);
   if (status != HighsModelStatus::kOptimal) return status;
   HighsSolution solution;
   solution.col_value = others.getSolution().col_value;
-  for (std::size_t j = 0; j < solution.col_value.size(); ++j) {
-    double& value = solution.col_value[j];
-    if (others.getLp().integrality_[j] == HighsVarType::kInteger) value = std::round(value);
+  for (HighsInt j = 0, row = lp.num_row_; j < lp.num_col_; ++j) {
+    if (is_endless_integer(lp, j)) solution.col_value[j] = std::round(others.getSolution().row_value[row++]);
   }
-  take_back(*changes, solution.col_value);
   highs.setSolution(solution);
   return status;
 }
 
-/// Plain branching, which may go on for ever where integers have no end: then others take their place.
-HighsModelStatus branch(Highs& highs, HighsInt most_iterations) {
-  const HighsModelStatus status = branch_on_integers(highs, most_iterations);
-  const bool may_drift = status == HighsModelStatus::kIterationLimit && has_endless_integers(highs.getLp());
-  return may_drift ? branch_on_others(highs, most_iterations) : status;
-}
-
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
 /// HiGHS, unless large terms would make these end the process.
-HighsModelStatus choose_integers(Highs& highs) {
+HighsModelStatus choose_integers(Highs& highs, bool are_untangled) {
+  const HighsSolution start = highs.getSolution();
   const bool needs_branching = has_large_terms(highs.getLp());
-  const HighsModelStatus status = branch(highs, needs_branching ? many_iterations : few_iterations);
-  if (status != HighsModelStatus::kIterationLimit || needs_branching) return status;
-  const bool may_drift = has_endless_integers(highs.getLp()) && has_drifting_integers(highs);
-  return may_drift ? branch(highs, many_iterations) : branch_and_cut(highs);
+  const HighsModelStatus status = branch_on_integers(highs, needs_branching ? many_iterations : few_iterations);
+  if (status != HighsModelStatus::kIterationLimit) return status;
+  if (!has_endless_integers(highs.getLp())) {
+    highs.setSolution(start);  // the caller's is better than what a few iterations find
+  } else if (!are_untangled && may_search_for_ever(highs)) {
+    return choose_others(highs);
+  } else if (!needs_branching && !has_answer(highs) && !finds_answer_nearby(highs)) {
+    return branch_on_integers(highs, many_iterations);
+  }
+  return needs_branching ? status : branch_and_cut(highs);
 }
 
 /// Solves what is left of a model with integers once its bounds have had their say.
-HighsModelStatus run_with_integers(Highs& highs) {
+HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   const auto smaller = make_smaller(highs.getLp());
   if (!smaller) return HighsModelStatus::kInfeasible;
   HighsLp lp = smaller->lp;
@@ -328,7 +343,7 @@ HighsModelStatus run_with_integers(Highs& highs) {
   }
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
-  if (!smaller->columns.empty()) status = rest.getLp().isMip() ? choose_integers(rest) : run_highs(rest);
+  if (!smaller->columns.empty()) status = rest.getLp().isMip() ? choose_integers(rest, are_untangled) : run_highs(rest);
   if (status != HighsModelStatus::kOptimal) return status;
   std::vector<double> values = rest.getSolution().col_value;
   for (std::size_t j = 0; j < units.size(); ++j) values[j] *= units[j];
@@ -344,8 +359,7 @@ HighsModelStatus unbounded_status(const Highs& highs) {
   HighsLp lp = highs.getLp();
   lp.col_cost_.assign(lp.num_col_, 0.0);
   any.passModel(std::move(lp));
-  HighsModelStatus status = highs.getLp().isMip() ? branch(any, few_iterations) : run_highs(any);
-  if (status == HighsModelStatus::kIterationLimit) status = branch(any, many_iterations);
+  const HighsModelStatus status = highs.getLp().isMip() ? run_with_integers(any) : run_highs(any);
   if (status == HighsModelStatus::kOptimal) return HighsModelStatus::kUnbounded;
   return status == HighsModelStatus::kInfeasible ? status : HighsModelStatus::kUnboundedOrInfeasible;
 }

@@ -12,78 +12,65 @@
 #include <cmath>
 #include <map>
 #include <numeric>
-#include <optional>
-#include <ranges>
 #include <utility>
+#include <vector>
 
 namespace zelk {
 namespace {
 
 constexpr HighsInt objective = -1;  // counts as a row
 
-using Terms = std::map<HighsInt, double>;  // of a column, by their rows
+struct Column {
+  std::map<HighsInt, double> terms;  // by their rows
 
-std::vector<Terms> read_terms(const HighsLp& lp) {
-  std::vector<Terms> columns(lp.num_col_);
+  double in(HighsInt row) const {
+    const auto term = terms.find(row);
+    return term == terms.end() ? 0.0 : term->second;
+  }
+
+  void subtract(double times, const Column& other) {
+    constexpr double rounding = 1e-9;
+    for (const auto& [row, term] : other.terms) {
+      double& rest = terms[row];
+      const double before = rest;
+      rest -= times * term;
+      if (std::abs(rest) <= rounding * std::abs(before)) terms.erase(row);
+    }
+  }
+};
+
+std::vector<Column> read_columns(const HighsLp& lp) {
+  std::vector<Column> columns(lp.num_col_);
   const HighsSparseMatrix& matrix = lp.a_matrix_;
   for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    if (lp.col_cost_[j] != 0.0) columns[j][objective] = lp.col_cost_[j];
-    for (HighsInt e = matrix.start_[j]; e < matrix.start_[j + 1]; ++e) columns[j][matrix.index_[e]] = matrix.value_[e];
+    if (lp.col_cost_[j] != 0.0) columns[j].terms[objective] = lp.col_cost_[j];
+    for (HighsInt e = matrix.start_[j]; e < matrix.start_[j + 1]; ++e) {
+      columns[j].terms[matrix.index_[e]] = matrix.value_[e];
+    }
   }
   return columns;
 }
 
-void write_terms(const std::vector<Terms>& columns, HighsLp& lp) {
+void write_columns(const std::vector<Column>& columns, HighsLp& lp) {
   HighsSparseMatrix& matrix = lp.a_matrix_;
   matrix.num_row_ = lp.num_row_;
   matrix.index_.clear();
   matrix.value_.clear();
   for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    lp.col_cost_[j] = 0.0;
-    for (const auto& [row, term] : columns[j]) {
-      if (row == objective) {
-        lp.col_cost_[j] = term;
-      } else {
-        matrix.index_.push_back(row);
-        matrix.value_.push_back(term);
-      }
+    lp.col_cost_[j] = columns[j].in(objective);
+    for (const auto& [row, term] : columns[j].terms) {
+      if (row == objective) continue;
+      matrix.index_.push_back(row);
+      matrix.value_.push_back(term);
     }
     matrix.start_[j + 1] = static_cast<HighsInt>(matrix.index_.size());
   }
 }
 
-double term_of(const Terms& column, HighsInt row) {
-  const auto term = column.find(row);
-  return term == column.end() ? 0.0 : term->second;
-}
-
-/// The column with the least term in a row, if there is any.
-std::optional<HighsInt> least_in(HighsInt row, const std::vector<HighsInt>& free, const std::vector<Terms>& columns) {
-  std::optional<HighsInt> least;
-  double size = kHighsInf;
-  for (const HighsInt j : free) {
-    const double term = std::abs(term_of(columns[j], row));
-    if (term == 0.0 || term >= size) continue;
-    size = term;
-    least = j;
-  }
-  return least;
-}
-
-void subtract(double times, const Terms& from, Terms& column) {
-  constexpr double rounding = 1e-9;
-  for (const auto& [row, term] : from) {
-    double& rest = column[row];
-    const double before = rest;
-    rest -= times * term;
-    if (std::abs(rest) <= rounding * std::abs(before)) column.erase(row);
-  }
-}
-
 /// Rows with two bounds come first, as they alone hold integers in a strip without end. So does the objective once an
 /// answer is known.
-std::vector<HighsInt> in_turn(const HighsLp& lp) {
-  std::vector<HighsInt> rows(lp.num_row_);
+std::vector<HighsInt> in_turn(const HighsLp& lp, HighsInt count) {
+  std::vector<HighsInt> rows(count);
   std::ranges::iota(rows, 0);
   const auto others = std::ranges::stable_partition(
       rows, [&](HighsInt row) { return std::isfinite(lp.row_lower_[row]) && std::isfinite(lp.row_upper_[row]); });
@@ -91,53 +78,49 @@ std::vector<HighsInt> in_turn(const HighsLp& lp) {
   return rows;
 }
 
-/// Hands the bounds of integers that have only one to rows of their own. Gives the integers that have none then.
-std::vector<HighsInt> free_integers(HighsLp& lp, std::vector<Terms>& columns) {
-  std::vector<HighsInt> free;
-  for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    double& lower = lp.col_lower_[j];
-    double& upper = lp.col_upper_[j];
-    if (lp.integrality_[j] != HighsVarType::kInteger || (std::isfinite(lower) && std::isfinite(upper))) continue;
-    free.push_back(j);
-    if (std::isinf(lower) && std::isinf(upper)) continue;
-    columns[j][lp.num_row_++] = 1.0;
-    lp.row_lower_.push_back(std::exchange(lower, -kHighsInf));
-    lp.row_upper_.push_back(std::exchange(upper, kHighsInf));
+/// Leaves a row with one of the integers that are `left`, and takes it out of them.
+void settle(HighsInt row, const std::vector<HighsInt>& all, std::vector<HighsInt>& left, std::vector<Column>& columns) {
+  constexpr double least_measure = 1e-4;  // of the terms, as a share of the greatest
+  const auto size = [&](HighsInt j) { return std::abs(columns[j].in(row)); };
+  while (!left.empty()) {
+    const double noise = least_measure * size(std::ranges::max(left, {}, size));
+    const HighsInt x = std::ranges::min(left, {}, [&](HighsInt j) { return size(j) > noise ? size(j) : kHighsInf; });
+    if (size(x) <= noise) return;
+    bool has_changed = false;
+    for (const HighsInt other : all) {
+      const double times = other == x ? 0.0 : std::rint(columns[other].in(row) / columns[x].in(row));
+      if (times == 0.0) continue;
+      columns[other].subtract(times, columns[x]);
+      has_changed = true;
+    }
+    if (has_changed) continue;
+    std::erase(left, x);
+    return;
   }
-  return free;
 }
 
 }  // namespace
 
-std::optional<std::vector<IntegerChange>> untangle_integers(HighsLp& lp) {
-  constexpr double least_measure = 1e-4;  // of the terms in a row, as a share of the greatest
-  std::vector<Terms> columns = read_terms(lp);
-  const std::vector<HighsInt> all = free_integers(lp, columns);
-  std::vector<HighsInt> left = all;
-  std::vector<IntegerChange> changes;
-  for (const HighsInt row : in_turn(lp)) {
-    double greatest = 0.0;
-    for (const HighsInt j : left) greatest = std::max(greatest, std::abs(term_of(columns[j], row)));
-    while (const auto x = least_in(row, left, columns)) {
-      if (std::abs(columns[*x][row]) < least_measure * greatest) return {};
-      const std::size_t before = changes.size();
-      for (const HighsInt other : all) {
-        const double times = other == *x ? 0.0 : std::rint(term_of(columns[other], row) / columns[*x][row]);
-        if (times == 0.0) continue;
-        subtract(times, columns[*x], columns[other]);
-        changes.push_back({*x, other, times});
-      }
-      if (changes.size() > before) continue;
-      std::erase(left, *x);
-      break;
-    }
-  }
-  write_terms(columns, lp);
-  return changes;
+bool is_endless_integer(const HighsLp& lp, HighsInt column) {
+  const bool is_endless = std::isinf(lp.col_lower_[column]) || std::isinf(lp.col_upper_[column]);
+  return is_endless && lp.integrality_[column] == HighsVarType::kInteger;
 }
 
-void take_back(const std::vector<IntegerChange>& changes, std::vector<double>& values) {
-  for (const auto& [x, other, times] : changes | std::views::reverse) values[x] -= times * values[other];
+HighsLp untangle_integers(HighsLp lp) {
+  std::vector<Column> columns = read_columns(lp);
+  const HighsInt rows = lp.num_row_;
+  std::vector<HighsInt> all;
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    if (!is_endless_integer(lp, j)) continue;
+    all.push_back(j);
+    columns[j].terms[lp.num_row_++] = 1.0;
+    lp.row_lower_.push_back(std::exchange(lp.col_lower_[j], -kHighsInf));
+    lp.row_upper_.push_back(std::exchange(lp.col_upper_[j], kHighsInf));
+  }
+  std::vector<HighsInt> left = all;
+  for (const HighsInt row : in_turn(lp, rows)) settle(row, all, left, columns);
+  write_columns(columns, lp);
+  return lp;
 }
 
 }  // namespace zelk
