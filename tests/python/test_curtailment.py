@@ -410,6 +410,16 @@ def test_a_second_plant_starts_where_one_is_not_enough():
     assert results.solved and max(loadings_after(grid, results)) < 1.001
 
 
+@pytest.mark.parametrize("least", [(60, 30), (30, 60)])
+def test_the_smaller_of_two_plants_starts_where_it_is_enough(least):
+    grid, bus = make_grid("ST", [("ST", 0.01, 80)])
+    grid.add_load(pz.Load(nt=1, bus=bus["T"], P=100))
+    for power in least:
+        grid.add_generator(pz.Generator(nt=1, bus=bus["T"], P=0, Pmin=power, Pmax=200, tpe="Natural Gas"))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert results.solved and sorted(results.displacements) == pytest.approx([0, 30])
+
+
 def test_a_unit_whose_power_is_not_a_number_is_named():
     """Measured series have gaps. They matter to nobody where the unit is out of service."""
     grid = valley()

@@ -46,9 +46,8 @@ class Curtailment {
     const arma::vec first = relieve_one_by_one();
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
     if (!is_solved() && arma::norm(first - fleet_.initial, "inf") > nothing) take(look(first));
-    const bool rises_first = options_.bag_buses && options_.within_band == "alleviate_first";
-    if (rises_first) held_.lowest = arma::min(first, fleet_.initial);
-    if (!rises_first) held_.highest = arma::max(first, fleet_.initial);
+    if (rises_first_) held_.lowest = arma::min(first, fleet_.initial);
+    if (!rises_first_) held_.highest = arma::max(first, fleet_.initial);
     if (best_) settle();
     if (best_ && !is_solved()) insist();
     results_.solved = is_solved();
@@ -167,13 +166,21 @@ class Curtailment {
   }
 
   /// What the program promises. Prices can't say that units shall be lowered first: a slightly better effect outweighs
-  /// any. So nobody rises further than in the first dispatch unless that takes more off the overloads.
+  /// any. So nobody rises further than in the first dispatch unless that takes more off the overloads, or others rise
+  /// less for it.
   std::optional<arma::vec> propose(double region) const {
     const auto free = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
     if (!free) return free;
     if (arma::all(*free <= held_.highest + nothing) && arma::all(*free >= held_.lowest - nothing)) return free;
     const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
-    return held && merit(*free).overloads >= (1.0 - worthwhile) * merit(*held).overloads ? held : free;
+    const bool is_enough = held && merit(*free).overloads >= (1.0 - worthwhile) * merit(*held).overloads;
+    return is_enough && moved_last(*free) > moved_last(*held) + nothing ? held : free;
+  }
+
+  /// MW that units are raised, or lowered where they shall rise first.
+  double moved_last(const arma::vec& p) const {
+    const arma::vec raised = p - fleet_.initial;
+    return arma::accu(arma::clamp(rises_first_ ? -raised : raised, 0.0, arma::datum::inf));
   }
 
   /// A plant that starts may cost more than the overload that it takes off, and remedial actions may take less than
@@ -233,6 +240,7 @@ class Curtailment {
   static constexpr double worthwhile = 0.01;  // share of a merit. To free a branch always is, or some hours stay unsafe
   const CurtailmentStudy& study_;
   const CurtailmentOptions& options_;
+  const bool rises_first_ = options_.bag_buses && options_.within_band == "alleviate_first";
   Fleet fleet_;
   Fleet held_ = fleet_;  // as far as the first dispatch
   Screening screening_;
