@@ -381,6 +381,16 @@ def test_an_outage_gets_a_solution_again():
     assert results.solved and 95 < sum(results.redispatched_p) < 100
 
 
+def test_no_more_is_lowered_for_an_outage_without_a_solution_where_parks_hold_their_voltages():
+    """The line that is left brings 191 of 200 MW to the coast."""
+    grid, bus = make_grid("SPT", [("SP", 0.5, 9999), ("SP", 0.5, 9999), ("PT", 1.0, 9999)])
+    fail(grid, grid.lines[0])
+    for name in "PT":
+        grid.add_generator(pz.Generator(nt=1, bus=bus[name], P=100, Qmin=-200, Qmax=200, tpe="Wind"))
+    results = pz.single_snapshot_curtailment(grid, **QUIET, balance_dispatch=False)
+    assert results.solved and sum(results.redispatched_p) == pytest.approx(191, abs=1)
+
+
 @pytest.mark.parametrize("village", [0, 8.5])
 @pytest.mark.parametrize(
     ("x", "order", "starts"), [(0.01, None, False), (0.0115, "reduce_first", False), (0.0085, "alleviate_first", True)]

@@ -23,7 +23,8 @@ OpenPower find_open_power(const NumericalCircuit& given, PowerFlowOptions option
   options.solver_type = SolverType::LM;  // reaches the boundary, where J is singular
   options.max_iter = 100;
   options.retry_with_other_methods = false;
-  const NumericPowerFlowResults nearest = multi_island_pf_nc(given, options, V);
+  // Near the intact grid: machines that try their other limits for a solution would leave far more open.
+  const NumericPowerFlowResults nearest = multi_island_pf_nc(given, options, V, {}, {.V = &V});
   const NumericalCircuit nc = nearest.circuit_after_controls(given);
   const arma::cx_vec S = injections_at(nc.get_power_injections_pu(), nc.get_current_injections_pu(),
                                        nc.get_admittance_injections_pu(), arma::abs(nearest.V));
