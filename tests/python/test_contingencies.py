@@ -552,7 +552,7 @@ def test_the_log_names_outages_that_the_slack_bus_makes_up_for(method, solver):
     grid.generators[0].active.fill(False)  # its bus stands for another grid then, as each power flow tells
     assert not named()
     told = pz.multi_island_pf(grid, pz.PowerFlowOptions(solver_type=solver)).logger.entries
-    assert [entry.value for entry in told if "without a unit" in entry.msg] == ["60.0 MW"]
+    assert [entry.device for entry in told if "without a unit" in entry.msg] == ["harbour"]
 
 
 def test_the_log_tells_who_wanted_to_close_a_line():

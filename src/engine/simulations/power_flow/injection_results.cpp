@@ -192,9 +192,9 @@ void report_grids(const NumericalCircuit& circuit, const Buses& buses, std::vect
     if (feeds[bus].is_slack || !buses.are_live(bus) || !buses.is_slack(bus)) continue;
     feeds[bus] = {true, buses.missing[bus].real(), -unlimited_power, 0.0};
     if (std::abs(feeds[bus].power) < power_noise) continue;
-    logger.add_info("The slack bus balances the grid without a unit in service",
-                    zelk::format("{}@t={}", circuit.bus_data.names[bus], circuit.t_idx),
-                    zelk::format("{:.1f} MW", feeds[bus].power), "", "Bus");
+    // Without step and power: many feeders do so at each hour of the year, which is told once.
+    logger.add_info("The slack bus balances the grid without a unit in service", circuit.bus_data.names[bus], "", "",
+                    "Bus");
   }
 }
 

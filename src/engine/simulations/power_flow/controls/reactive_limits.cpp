@@ -179,8 +179,7 @@ bool ReactiveLimits::retreat(IslandProblem& problem, arma::cx_vec& V) {
     rounds_ = std::max(rounds_, rounds_together);
     return true;
   }
-  const bool stays_near = !problem.similar_Vm.is_empty();  // the other limit leads far away
-  if (moves_.size() == 1 && !stays_near) {
+  if (moves_.size() == 1 && problem.similar_Vm.is_empty()) {  // whoever knows a solution nearby looks there alone
     const auto [alone, move] = std::exchange(moves_, {})[0];
     if (move.to == At::SetPoint) {  // out of reach: the other limit is the right one
       reach(*alone, opposite(move.from), problem, V);
