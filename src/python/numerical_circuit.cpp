@@ -161,14 +161,16 @@ void bind_numerical_circuit(py::module_& m) {
          bool control_remote_voltage, bool apply_temperature, BranchImpedanceMode branch_tolerance_mode,
          bool control_taps_modules, bool control_taps_phase, bool fill_three_phase) {
         Logger unread;
-        return compile(grid, logger ? *logger : unread, t_idx,
-                       {.use_stored_guess = use_stored_guess,
-                        .control_remote_voltage = control_remote_voltage,
-                        .apply_temperature = apply_temperature,
-                        .branch_tolerance_mode = branch_tolerance_mode,
-                        .control_taps_modules = control_taps_modules,
-                        .control_taps_phase = control_taps_phase,
-                        .fill_three_phase = fill_three_phase});
+        Circuit circuit = compile(grid, logger ? *logger : unread, t_idx,
+                                  {.use_stored_guess = use_stored_guess,
+                                   .control_remote_voltage = control_remote_voltage,
+                                   .apply_temperature = apply_temperature,
+                                   .branch_tolerance_mode = branch_tolerance_mode,
+                                   .control_taps_modules = control_taps_modules,
+                                   .control_taps_phase = control_taps_phase,
+                                   .fill_three_phase = fill_three_phase});
+        fill_idtags(grid, circuit);
+        return circuit;
       },
       py::arg("grid"), py::arg("logger") = py::none(), py::arg("t_idx") = 0, py::arg("use_stored_guess") = false,
       py::arg("control_remote_voltage") = true, py::arg("apply_temperature") = false,

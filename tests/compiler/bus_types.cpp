@@ -149,6 +149,7 @@ TEST_CASE("events change the types that follow from devices, not those that a ca
   Logger logger;
   NumericalCircuit circuit = compile(grid, logger);
   CHECK(circuit.bus_data.bus_types == std::vector{Slack, Slack, PV});
+  fill_idtags(grid, circuit);
   const auto switch_off = [&](const char* device) {
     circuit.apply_contingencies({std::make_shared<Contingency>(ContingencyArgs{.device_idtag = device, .value = 0.0})});
     return circuit.bus_data.bus_types;

@@ -109,6 +109,7 @@ TEST_CASE("a unit has the reactive limits of the power that an event leaves it")
                        .use_reactive_power_curve = true});
   Logger logger;
   NumericalCircuit circuit = compile(grid, logger);
+  fill_idtags(grid, circuit);
   circuit.apply_contingencies({std::make_shared<Contingency>(
       ContingencyArgs{.device_idtag = "unit", .prop = ContingencyOperationTypes::PowerPercentage, .value = 50.0})});
   CHECK(circuit.generator_data.qmin[0] == -15.0);

@@ -135,7 +135,8 @@ TEST_CASE("every family compiles at the step asked for") {
 TEST_CASE("branches and injections of every kind reach the circuit") {
   const MultiCircuit grid = every_kind();
   Logger logger;
-  const NumericalCircuit nc = compile(grid, logger);
+  NumericalCircuit nc = compile(grid, logger);
+  fill_idtags(grid, nc);
   std::set<std::string> compiled;
   for_each_record([&](const auto& record) {
     const auto& data = nc.*record.data;

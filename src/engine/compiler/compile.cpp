@@ -12,24 +12,21 @@ namespace zelk {
 
 namespace {
 
-void name_elements(const MultiCircuit& grid, NumericalCircuit& circuit) {
+/// Fills one of the text columns that each record with names has.
+template <typename Column>
+void fill_texts(const MultiCircuit& grid, NumericalCircuit& circuit, std::string EditableDevice::* text,
+                Column&& column_of) {
   for_each_record([&](const auto& record) {
     auto& data = circuit.*record.data;
     if constexpr (requires { data.names; }) {
       if (data.names.empty()) return;
-      std::vector<std::string> names;
-      std::vector<std::string> idtags;
-      names.reserve(data.names.size());
-      idtags.reserve(data.names.size());
+      std::vector<std::string> texts;
+      texts.reserve(data.names.size());
       const auto add = [&](const auto& devices) {
-        for (const auto& device : devices) {
-          names.push_back(device->name);
-          idtags.push_back(device->idtag);
-        }
+        for (const auto& device : devices) texts.push_back((*device).*text);
       };
       std::apply([&](const auto&... lists) { (add(lists), ...); }, device_lists(grid, record));
-      data.names = std::move(names);
-      data.idtag = std::move(idtags);
+      column_of(data) = std::move(texts);
     }
   });
 }
@@ -115,7 +112,7 @@ Compilation::Compilation(const MultiCircuit& grid, const CompileOptions& options
       circuit(sizes_of(grid), grid.Sbase),
       bus_position_(std::make_shared<const Positions<Bus>>(grid.buses)),
       findings_(std::make_shared<const GridFindings>(check_grid(grid, *bus_position_, options.fill_three_phase))) {
-  name_elements(grid, circuit);
+  fill_texts(grid, circuit, &EditableDevice::name, [](auto& data) -> auto& { return data.names; });
   circuit.share_structure(std::make_shared<Found<IslandPlan>>());
   if (!options.fill_three_phase) return;
   circuit.passive_branch_data.add_phases();
@@ -192,6 +189,10 @@ NumericalCircuit StepCompiler::compile_without(Logger& logger, const std::vector
 
 NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx, const CompileOptions& options) {
   return StepCompiler(grid, options).compile(logger, t_idx);
+}
+
+void fill_idtags(const MultiCircuit& grid, NumericalCircuit& circuit) {
+  fill_texts(grid, circuit, &EditableDevice::idtag, [](auto& data) -> auto& { return data.idtag; });
 }
 
 }  // namespace zelk

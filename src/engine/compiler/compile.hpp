@@ -26,6 +26,10 @@ struct CompileOptions {
 NumericalCircuit compile(const MultiCircuit& grid, Logger& logger, std::size_t t_idx = 0,
                          const CompileOptions& options = {});
 
+/// Writes the idtags of the devices into a compiled circuit, so that events find them. Nobody needs them to solve it,
+/// and copying them takes nearly half as long as `compile`.
+void fill_idtags(const MultiCircuit& grid, NumericalCircuit& circuit);
+
 struct Compilation;
 
 /// What is left of a device after an event.

@@ -111,7 +111,8 @@ struct NumericalCircuit {
   NumericalCircuit() = default;
   explicit NumericalCircuit(const CircuitSizes& sizes, double Sbase = 100.0, int t_idx = 0);
 
-  // Devices by idtag. Copies of a circuit share the index; it is not renewed when the records change.
+  // Devices by idtag, once `fill_idtags` has written them. Copies of a circuit share the index; it is not renewed when
+  // the records change.
   void build_idtag_index();
   /// Builds the index when there is none yet.
   DevicePosition find_device_by_idtag(const std::string& idtag);

@@ -243,6 +243,7 @@ TEST_CASE("a voltage sinks when the machine that held it trips") {
   NumericalCircuit nc = compile(grid, logger);
   const auto before = multi_island_pf_nc(nc, {});
   CHECK(std::abs(before.V[1]) == doctest::Approx(1.03));
+  fill_idtags(grid, nc);
   nc.apply_contingencies(
       {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = machine->idtag, .value = 0.0})});
   const auto after = multi_island_pf_nc(nc, {}, before.V);

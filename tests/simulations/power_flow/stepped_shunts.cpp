@@ -143,6 +143,7 @@ TEST_CASE("an event leaves a bank no more than its share, whatever the bank cont
         ControllableShuntArgs{.bus = grid.buses[1], .b_per_step = 15.0, .vmin = 0.97, .control_mode = mode});
     Logger logger;
     NumericalCircuit nc = compile(grid, logger);
+    fill_idtags(grid, nc);
     nc.apply_contingencies(
         {std::make_shared<Contingency>(ContingencyArgs{.device_idtag = grid.controllable_shunts[0]->idtag,
                                                        .prop = ContingencyOperationTypes::PowerPercentage,

@@ -64,6 +64,7 @@ std::vector<Outage> find_outages(const MultiCircuit& grid, const DeviceList<Cont
     logger.add_warning(message, event.device_idtag, "", "", "", "", event.group ? event.group->name : "");
   };
   check_idtags(grid, logger);
+  fill_idtags(grid, circuit);
   const Bits powered_loads = find_powered_loads(grid);
   const auto has_power = [&](const DevicePosition& device) {
     return device.kind == DeviceKindCode::Load ? powered_loads[device.position] : scale_power(circuit, device, 1.0);
