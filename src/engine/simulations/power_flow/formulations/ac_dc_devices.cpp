@@ -337,14 +337,12 @@ class DeviceFinder {
   /// Transformers between the same levels keep equal taps: if one moved alone, it would drive a current through the
   /// others.
   void share_voltage(std::size_t k, arma::uword bus, arma::sword tap) {
-    const ActiveBranchData& data = island_.active_branch_data;
     const PassiveBranchData& branches = island_.passive_branch_data;
     const auto [holder, is_first] = tap_at_voltage_.try_emplace(bus, k, static_cast<std::size_t>(tap));
     const auto& [first, first_tap] = holder->second;
     const auto& Vnom = island_.bus_data.Vnom;
     const bool are_alike =
-        Vnom[branches.F[k]] == Vnom[branches.F[first]] && Vnom[branches.T[k]] == Vnom[branches.T[first]] &&
-        data.tap_module_min[k] == data.tap_module_min[first] && data.tap_module_max[k] == data.tap_module_max[first];
+        Vnom[branches.F[k]] == Vnom[branches.F[first]] && Vnom[branches.T[k]] == Vnom[branches.T[first]];
     if (is_first || !are_alike) return;
     found_.controls.back().otherwise = {
         {{Measure::Variable, static_cast<std::size_t>(tap)}, {Measure::Variable, first_tap, -1.0}}};
