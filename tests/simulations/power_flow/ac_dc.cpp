@@ -320,7 +320,8 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
   }
 }
 
-TEST_CASE("a tap leaves its limit once another one holds the voltage, and drives no current through it") {
+TEST_CASE(
+    "transformers side by side keep equal taps, also with unequal ranges, and drive no current through each other") {
   MultiCircuit grid = empty_grid();
   for (const char* name : {"country", "high", "bar", "park"}) {
     add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
@@ -345,7 +346,7 @@ TEST_CASE("a tap leaves its limit once another one holds the voltage, and drives
   const auto [nc, results, complaints] = solve(grid, options);
   CHECK(complaints == "");
   CHECK(std::abs(results.V[2]) == doctest::Approx(1.04));
-  CHECK(results.tap_module[3] == doctest::Approx(1.0));
+  CHECK(results.tap_module[3] == doctest::Approx(results.tap_module[2]));
 }
 
 TEST_CASE("a converter feeds a DC load over a resistive line") {
