@@ -349,6 +349,27 @@ TEST_CASE(
   CHECK(results.tap_module[3] == doctest::Approx(results.tap_module[2]));
 }
 
+TEST_CASE("a tap stays at its limit where the other one that holds the voltage has no way there") {
+  MultiCircuit grid = empty_grid();
+  for (const char* name : {"country", "dead end", "town"})
+    add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
+  for (const auto& above : {grid.buses[0], grid.buses[1]}) {
+    const auto transformer = add_transformer(grid, {.bus_from = above,
+                                                    .bus_to = grid.buses[2],
+                                                    .r = 0.0,
+                                                    .x = 0.5,
+                                                    .tap_module_max = 1.1,
+                                                    .tap_module_min = 0.9,
+                                                    .vset = 1.05});
+    transformer->tap_module_control_mode.fill(TapModuleControl::Vm);
+    transformer->regulation_bus = grid.buses[2];
+  }
+  add_load(grid, {.bus = grid.buses[2], .P = 40.0, .Q = 12.0});
+  const auto [nc, results, complaints] = solve(grid);
+  CHECK(results.tap_module[0] == doctest::Approx(0.9));
+  CHECK(std::abs(results.V[2]) > 1.0);
+}
+
 TEST_CASE("a converter feeds a DC load over a resistive line") {
   MultiCircuit grid = empty_grid();
   const auto ac = add_bus(grid, {.name = "AC", .is_slack = true});

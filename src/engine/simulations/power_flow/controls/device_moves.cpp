@@ -11,6 +11,21 @@
 
 namespace zelk {
 
+namespace {
+
+/// The tap that takes over the voltage of another one at its limit, and may have no way there. The number of all where
+/// there is none.
+std::size_t find_heir(const std::vector<DeviceControl>& controls, std::size_t from) {
+  const auto is_heir = [&](const DeviceControl& control) {
+    return &control != &controls[from] && control.state == DeviceControl::following && !control.gave_up &&
+           is_tap(control) && holds_voltage(control) && holds_voltage(controls[from]) &&
+           control.wanted.terms[0].of == controls[from].wanted.terms[0].of;
+  };
+  return static_cast<std::size_t>(std::ranges::find_if(controls, is_heir) - controls.begin());
+}
+
+}  // namespace
+
 DeviceMoves::DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProblem& problem)
     : formulation_(formulation), releases_(problem.devices.controls.size()) {}
 
@@ -46,7 +61,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
   noise_ = state.noise;
   moves_ = std::move(moves);
   make_moves(problem, V);
-  return true;
+  return !std::ranges::equal(controls, last_states_, {}, &DeviceControl::state);  // together they may have to stay
 }
 
 void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
@@ -65,11 +80,17 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
     return true;
   }
   if (!moves_.empty()) {
-    const std::size_t alone = moves_[0].device;
-    if (is_tap(controls[alone])) controls[alone].state = DeviceControl::resting;
-    controls[alone].gave_up = true;
-    last_states_[alone] = controls[alone].state;
-    moves_.clear();
+    const auto [alone, to] = moves_[0];
+    const std::size_t heir = to >= 0 ? find_heir(controls, alone) : controls.size();
+    const std::size_t stuck = heir < controls.size() ? heir : alone;
+    if (is_tap(controls[stuck])) controls[stuck].state = DeviceControl::resting;
+    controls[stuck].gave_up = true;
+    last_states_[stuck] = controls[stuck].state;
+    if (stuck == alone) {
+      moves_.clear();
+    } else {
+      make_moves(problem, V);
+    }
     return true;
   }
   // Not even that has helped: the others begin anew.
