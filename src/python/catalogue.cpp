@@ -66,9 +66,8 @@ void def_line_values(Class& cls) {
           },
           py::arg("Sbase"), py::arg("length"),
           "Get the values of a line of this type.\n\n:param Sbase: Base power of the grid (MVA).\n:param length: "
-          "Length "
-          "of the line (km).\n:return: R, X, B, R0, X0 and B0 of the whole line (pu, rounded to 1e-6: 40 m of a 380 kV "
-          "cable have R = 0), and its rating (MVA).");
+          "Length of the line (km).\n:return: R, X, B, R0, X0 and B0 of the whole line (pu, rounded to 1e-6: 40 m of a "
+          "380 kV cable have R = 0), and its rating (MVA).");
 }
 
 void bind_sequence_line_type() {

@@ -14,12 +14,12 @@ void bind_generator_q_curve() {
       .def("get_data", &GeneratorQCurve::get_data, "Get the points: P (MW), Qmin and Qmax (MVAr) of each.")
       .def("get_data_by_type", &GeneratorQCurve::get_data_by_type,
            "Get the points as three lists: P (MW), Qmin and Qmax (MVAr).")
-      .def("make_default_q_curve", &GeneratorQCurve::make_default_q_curve, py::arg("Snom"), py::arg("Qmin"),
-           py::arg("Qmax"), py::arg("n") = 3,
-           "Replace the points by those of a machine with a rating.\n\n:param Snom: Rating (MVA): the limits keep "
-           "within "
-           "it.\n:param Qmin: Lowest reactive power (MVAr).\n:param Qmax: Highest reactive power (MVAr).\n:param n: "
-           "Number of points. One alone gives the same limits at every active power.")
+      .def(
+          "make_default_q_curve", &GeneratorQCurve::make_default_q_curve, py::arg("Snom"), py::arg("Qmin"),
+          py::arg("Qmax"), py::arg("n") = 3,
+          "Replace the points by those of a machine with a rating.\n\n:param Snom: Rating (MVA): the limits keep "
+          "within it.\n:param Qmin: Lowest reactive power (MVAr).\n:param Qmax: Highest reactive power (MVAr).\n:param "
+          "n: Number of points. One alone gives the same limits at every active power.")
       .def("get_q_limits", &GeneratorQCurve::get_q_limits, py::arg("P"),
            "Get Qmin and Qmax (MVAr) at an active power (MW).")
       .def("get_qmax", &GeneratorQCurve::get_qmax, py::arg("P"), "Get Qmax (MVAr) at an active power (MW).")

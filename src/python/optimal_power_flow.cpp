@@ -172,8 +172,7 @@ The arrays have a row for each time step of the grid and a column for each devic
       cls, "nodal_capacity", &R::nodal_capacity,
       "What each capacity node could feed in, if units elsewhere made way (MW); negative: what it could draw.\n\n"
       "A MW of capacity counts as 100 per hour. So it overloads branches whose `cost` is below that and the price of "
-      "the "
-      "power that it replaces: give them a high one. It draws no power dearer than 100.\n\n"
+      "the power that it replaces: give them a high one. It draws no power dearer than 100.\n\n"
       "One row a time step, one column a node.",
       &set_nodal_capacity_row);
   def_system_series(cls, "system_energy_cost", &R::system_energy_cost,
@@ -270,7 +269,8 @@ controlled. Voltages, reactive power and losses are those of the real grid, and 
 
 Batteries and external grids keep their given active power, and shunts in the mode *Discrete* their step. Reactive power
 comes within its limits also from batteries, from units without dispatch and from the ends of HVDC lines, wherever they
-hold a voltage. Every load that a unit can reach is served. Nothing ties the step to others: neither ramps nor the water of a lake.
+hold a voltage. Every load that a unit can reach is served. Nothing ties the step to others: neither ramps nor the water
+of a lake.
 
 Parameters
 ----------

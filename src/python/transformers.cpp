@@ -1,5 +1,6 @@
 #include "engine/devices/transformer_multi.hpp"
 
+#include "engine/core/format.hpp"
 #include "engine/devices/catalogue.hpp"
 #include "python/bind.hpp"
 #include "python/branch_members.hpp"
@@ -77,6 +78,12 @@ void bind_winding() {
 void bind_transformer_3w() {
   using Args = Transformer3WArgs;
   auto cls = declared<Transformer3W>();
+  const auto winding_doc = [](int k) {
+    return zelk::format(
+        "Winding from `bus{}` to the star bus. One that None or another replaces stays in the grid, where it goes on "
+        "supplying its bus until `grid.delete_winding(winding)`.",
+        k);
+  };
   cls.def_readonly("nt", &Transformer3W::nt, "Number of time steps.")
       .def_property("bus0", &Transformer3W::bus0, &Transformer3W::set_bus0,
                     "Star bus. None: a new one. Add it to the grid, and the three windings as well.")
@@ -84,18 +91,9 @@ void bind_transformer_3w() {
       .def_property("bus1", &Transformer3W::bus1, &Transformer3W::set_bus1, "Bus of winding 1, or None.")
       .def_property("bus2", &Transformer3W::bus2, &Transformer3W::set_bus2, "Bus of winding 2, or None.")
       .def_property("bus3", &Transformer3W::bus3, &Transformer3W::set_bus3, "Bus of winding 3, or None.")
-      .def_property(
-          "winding1", &Transformer3W::winding1, &Transformer3W::set_winding1,
-          "Winding from `bus1` to the star bus. One that None or another replaces stays in the grid, where it goes on "
-          "supplying its bus until `grid.delete_winding(winding)`.")
-      .def_property(
-          "winding2", &Transformer3W::winding2, &Transformer3W::set_winding2,
-          "Winding from `bus2` to the star bus. One that None or another replaces stays in the grid, where it goes on "
-          "supplying its bus until `grid.delete_winding(winding)`.")
-      .def_property(
-          "winding3", &Transformer3W::winding3, &Transformer3W::set_winding3,
-          "Winding from `bus3` to the star bus. One that None or another replaces stays in the grid, where it goes on "
-          "supplying its bus until `grid.delete_winding(winding)`.")
+      .def_property("winding1", &Transformer3W::winding1, &Transformer3W::set_winding1, winding_doc(1).c_str())
+      .def_property("winding2", &Transformer3W::winding2, &Transformer3W::set_winding2, winding_doc(2).c_str())
+      .def_property("winding3", &Transformer3W::winding3, &Transformer3W::set_winding3, winding_doc(3).c_str())
       .def_readwrite("active", &Transformer3W::active,
                      "Whether the transformer is in service. If not, its windings aren't either.")
       .def_property("V1", &Transformer3W::V1, &Transformer3W::set_V1,
@@ -204,8 +202,7 @@ void bind_transformer_nw() {
       .def("fill_from_design_values", &TransformerNW::fill_from_design_values, py::arg("Pfe"), py::arg("I0"),
            py::arg("Sbase") = 100.0,
            "Set the open-circuit test and compute the windings anew, rounded to 1e-6 per unit.\n\n:param Pfe: Iron "
-           "losses (kW).\n:param I0: "
-           "No-load current (%).\n:param Sbase: Base power of the grid (MVA).");
+           "losses (kW).\n:param I0: No-load current (%).\n:param Sbase: Base power of the grid (MVA).");
   def_init(cls, "Constructor for TransformerNW.", OPTIONAL(nt), OPTIONAL(idtag), OPTIONAL(code), OPTIONAL(name),
            OPTIONAL(bus0), OPTIONAL(winding_count), OPTIONAL(buses), OPTIONAL(active), OPTIONAL(Pfe), OPTIONAL(I0),
            OPTIONAL(x), OPTIONAL(y));

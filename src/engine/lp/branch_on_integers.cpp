@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/core/interrupt.hpp"
+#include "engine/lp/expression.hpp"
 
 namespace zelk {
 namespace {
@@ -75,9 +76,8 @@ class Search {
 
   /// The integer column whose value is the furthest from one; -1 where all are integer.
   HighsInt most_fractional() const {
-    constexpr double tolerance = 1e-6;
     HighsInt furthest = -1;
-    double most = tolerance;
+    double most = lp_tolerance;
     for (const HighsInt column : integers_) {
       const double value = model_.getSolution().col_value[column];
       const double distance = std::abs(value - std::round(value));

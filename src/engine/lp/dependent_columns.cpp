@@ -15,12 +15,11 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/lp/expression.hpp"
 #include "engine/lp/run_highs.hpp"
 
 namespace zelk {
 namespace {
-
-constexpr double tolerance = 1e-6;
 
 /// Rows on their way into a model.
 struct Rows {
@@ -178,13 +177,13 @@ class Elimination {
 
   /// Fixes the columns that are the nearest to an integer without being one. False where all are.
   bool round_some(Highs& way) const {
-    constexpr std::size_t part = 5;
+    constexpr std::size_t part = 5;  // a fifth of them
     const HighsLp& lp = reduced_.getLp();
     const std::vector<double> x = way.getSolution().col_value;
     std::vector<std::pair<double, HighsInt>> open;
     for (HighsInt j = 0; j < lp.num_col_; ++j) {
       const double distance = std::abs(x[j] - std::round(x[j]));
-      if (lp.integrality_[j] == HighsVarType::kInteger && distance > tolerance) open.emplace_back(distance, j);
+      if (lp.integrality_[j] == HighsVarType::kInteger && distance > lp_tolerance) open.emplace_back(distance, j);
     }
     std::ranges::sort(open);
     open.resize((open.size() + part - 1) / part);
@@ -209,8 +208,9 @@ class Elimination {
     const double first = given + factor * (is_slack ? model_.row_lower_ : model_.col_lower_)[of];
     const double last = given + factor * (is_slack ? model_.row_upper_ : model_.col_upper_)[of];
     rows.begin(std::min(first, last), std::max(first, last));
+    constexpr double rounding = 1e-9;
     for (HighsInt j = 0; j < model_.num_col_; ++j) {
-      if (!is_dependent_[j] && std::abs(terms[j]) > 1e-9) rows.add_term(j, terms[j]);
+      if (!is_dependent_[j] && std::abs(terms[j]) > rounding) rows.add_term(j, terms[j]);
     }
   }
 
@@ -227,7 +227,8 @@ class Elimination {
     for (HighsInt k = 0; k < model_.num_row_; ++k) {
       const HighsInt column = basic_[k];
       if (column < 0 || has_row_[k]) continue;
-      if (y[k] >= model_.col_lower_[column] - tolerance && y[k] <= model_.col_upper_[column] + tolerance) continue;
+      if (y[k] >= model_.col_lower_[column] - lp_tolerance && y[k] <= model_.col_upper_[column] + lp_tolerance)
+        continue;
       has_row_[k] = true;
       add_reduced(rows, k);
     }

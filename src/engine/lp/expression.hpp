@@ -12,6 +12,9 @@ namespace zelk {
 /// A bound of this size or more is none.
 inline constexpr double lp_infinity = 1e20;
 
+/// By which an answer may miss a bound or an integer, as solvers count it.
+inline constexpr double lp_tolerance = 1e-6;
+
 /// A column of a model: a quantity that the solver chooses.
 struct LpVar {
   std::int32_t idx;  // its position in the model

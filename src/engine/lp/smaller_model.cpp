@@ -15,11 +15,12 @@
 #include <span>
 #include <utility>
 
+#include "engine/lp/expression.hpp"
+
 namespace zelk {
 namespace {
 
-constexpr double row_tolerance = 1e-6;
-constexpr double row_noise = 1e-9;
+constexpr double row_noise = 1e-9;  // what rounding leaves of a sum
 
 /// A sum of which some terms may be infinite, or so large that the others would drown in its rounding errors.
 struct Limit {
@@ -76,8 +77,7 @@ class Reduction {
     }
     const double from = lp_.row_lower_[row];
     const double to = lp_.row_upper_[row];
-    if ((low.infinite == 0 && low.sum > to + row_tolerance) ||
-        (high.infinite == 0 && high.sum < from - row_tolerance)) {
+    if ((low.infinite == 0 && low.sum > to + lp_tolerance) || (high.infinite == 0 && high.sum < from - lp_tolerance)) {
       return false;
     }
     const bool keeps_lower = std::isinf(from) || (low.infinite == 0 && low.sum >= from - row_noise);
@@ -119,7 +119,7 @@ class Reduction {
       const double tight = s * a > 0.0 ? lp_.col_upper_[j] : lp_.col_lower_[j];
       const double loose = s * a > 0.0 ? lp_.col_lower_[j] : lp_.col_upper_[j];
       const double others = all.without(most(e), kHighsInf);
-      if (others + s * (a * loose - bound) >= -row_tolerance) continue;
+      if (others + s * (a * loose - bound) >= -lp_tolerance) continue;
       const double room = bound - a * tight;
       all.remove(most(e));
       a = (s * others - room) / (tight - loose);
@@ -132,11 +132,11 @@ class Reduction {
   bool narrow(HighsInt j, double from, double to) {
     double& lower = lp_.col_lower_[j];
     double& upper = lp_.col_upper_[j];
-    if (from > upper + row_tolerance || to < lower - row_tolerance) return false;
+    if (from > upper + lp_tolerance || to < lower - lp_tolerance) return false;
     const std::pair before(lower, upper);
     if (lp_.integrality_[j] == HighsVarType::kInteger) {
-      lower = std::max(lower, std::ceil(from - row_tolerance));
-      upper = std::min(upper, std::floor(to + row_tolerance));
+      lower = std::max(lower, std::ceil(from - lp_tolerance));
+      upper = std::min(upper, std::floor(to + lp_tolerance));
       if (lower > upper) return false;
     } else if (to <= lower + row_noise) {
       upper = lower;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/formulations/ac_dc_devices.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 
@@ -129,14 +130,13 @@ arma::vec AngleFollowers::more_losses(const arma::vec& change) const {
 
 std::optional<AngleFollowers::Effect> AngleFollowers::after(
     const NetworkOutage& rest, const Outage& outage, const std::function<arma::vec(const arma::vec&)>& powers) const {
-  constexpr double rounding = 1e-6;  // MW
-  constexpr int most_rounds = 30;
+  constexpr int most_rounds = 30;  // losses settle in a few, or never
   const Answer answer = answer_after(rest, outage);
   arma::vec before;
   std::optional<arma::mat> change;
   arma::vec losses;
   arma::vec next(angles_.n_rows, arma::fill::zeros);
-  for (int round = 0; round == 0 || !arma::approx_equal(next, losses, "absdiff", 1e-4 * rounding); ++round) {
+  for (int round = 0; round == 0 || !arma::approx_equal(next, losses, "absdiff", 1e-4 * no_power); ++round) {
     if (round == most_rounds) return std::nullopt;
     losses = std::move(next);
     before = answer.XA.t() * powers(losses);  // X is symmetric
@@ -150,7 +150,7 @@ std::optional<AngleFollowers::Effect> AngleFollowers::after(
     const Device& device = devices_[i];
     if (fails(device, outage)) continue;
     const double asked_for = device.power(device.slope * after[i]) - device.power(0.0);
-    if (std::abs(asked_for - (*change)[i]) > rounding) return std::nullopt;
+    if (std::abs(asked_for - (*change)[i]) > no_power) return std::nullopt;
     if (device.element.kind == DeviceKindCode::Branch) effect.flows[device.element.position] += (*change)[i];
   }
   return effect;

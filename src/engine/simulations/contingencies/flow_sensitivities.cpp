@@ -206,8 +206,7 @@ arma::mat FlowSensitivities::of(const arma::uvec& branches) {
   return sensitivity;
 }
 
-// One linear step. In random grids all remedial actions that it finds to be so close have a solution; three times as
-// far off, the first have none. Devices that answer may reach a limit.
+// One linear step: so close by, random grids always have another solution. Devices that answer may reach a limit.
 std::vector<bool> FlowSensitivities::stay_close(const arma::mat& shed) {
   constexpr double nearby_magnitude = 0.01;  // pu
   constexpr double nearby_angle = 0.7;       // rad

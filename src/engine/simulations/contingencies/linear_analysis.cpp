@@ -177,7 +177,7 @@ arma::mat LinearAnalysis::get_flows2d(const arma::cx_mat& Sbus, const std::optio
 }
 
 arma::vec LinearAnalysis::get_transfer_limits(const arma::vec& flows, const arma::vec& rates) const {
-  constexpr double rounding = 1e-12;
+  constexpr double rounding = 1e-12;  // of a factor that is 0
   arma::vec limits(branch_count(), arma::fill::zeros);
   for (std::size_t i = 0; i < branch_count(); ++i) {
     check_interrupt();

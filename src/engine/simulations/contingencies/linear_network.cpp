@@ -29,7 +29,7 @@ bool stands_still(const BusData& buses, std::size_t i) {
 
 namespace {
 
-constexpr double loose_coupling = 0.01;
+constexpr double loose_coupling = 0.01;  // Promise: per unit
 
 /// What ties the angles at the two ends of converters and HVDC lines together.
 arma::sp_mat converter_couplings(const NumericalCircuit& island, bool as_setpoint) {

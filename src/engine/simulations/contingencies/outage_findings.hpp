@@ -5,6 +5,7 @@
 
 #include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/contingencies/contingency_report.hpp"
 #include "engine/simulations/contingencies/contingency_results.hpp"
 #include "engine/simulations/contingencies/outages.hpp"
@@ -80,8 +81,7 @@ class OutageFindings {
 
   /// Keeps what an outage lacks, once of each kind.
   void lack(const Shortage& shortage) {
-    constexpr double rounding = 1e-6;
-    if (shortage.power > rounding) shortages.push_back(shortage);
+    if (shortage.power > no_power) shortages.push_back(shortage);
   }
 
   /// Keeps the branches that an outage loads more than all before.

@@ -112,7 +112,7 @@ void OverloadJudge::judge_base(const arma::vec& base_flow, ContingencyResultsRep
 }
 
 void OverloadJudge::judge(const Case& contingency, ContingencyResultsReport& report, arma::vec& srap_used_power) const {
-  constexpr std::size_t relieved_at_once = 8;  // solving for several takes half the time, and memory for each
+  constexpr std::size_t relieved_at_once = 8;  // solving for several is faster, but takes memory for each
   std::vector<Overload> overloads;
   for (const auto m : monitored) {
     const double flow = std::abs(contingency.flow(m));

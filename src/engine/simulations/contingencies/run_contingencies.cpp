@@ -24,7 +24,7 @@ std::vector<OutageRange> cut(std::size_t count, std::size_t wanted, std::size_t 
 }
 
 /// Parts of [0, count) for threads that take the next as they become free. They grow shorter, so that all end together
-/// though some outages take a hundred times as long as others.
+/// though some outages take far longer than others.
 std::vector<OutageRange> deal(std::size_t count, unsigned n_threads) {
   constexpr std::size_t parts_per_thread = 4;  // of what is left
   std::vector<OutageRange> ranges;

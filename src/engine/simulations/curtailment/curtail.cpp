@@ -45,14 +45,14 @@ class Curtailment {
     take(look(fleet_.initial, load_factor));
     const arma::vec first = relieve_one_by_one();
     if (load_factor != 1.0) best_ = look(fleet_.initial);  // the loads that the grid has count in the end
-    if (!is_solved() && arma::norm(first - fleet_.initial, "inf") > nothing) take(look(first));
+    if (!is_solved() && arma::norm(first - fleet_.initial, "inf") > no_power) take(look(first));
     if (rises_first_) held_.lowest = arma::min(first, fleet_.initial);
     if (!rises_first_) held_.highest = arma::max(first, fleet_.initial);
     if (best_) settle();
     if (best_ && !is_solved()) insist();
     results_.solved = is_solved();
     if (best_) results_.displacements = best_->p - fleet_.initial;
-    results_.displacements.clean(nothing);
+    results_.displacements.clean(no_power);
     results_.redispatched_p = fleet_.initial + results_.displacements;
     if (!best_ && !is_stopped_) report_missing_number(nc, results_.logger);
     if (!results_.solved) trace_.tell_what_stays(best_ ? &best_->congestions : nullptr, is_stopped_);
@@ -142,7 +142,7 @@ class Curtailment {
       const auto worst = std::ranges::max_element(open, {}, [&](const Congestion* c) { return urgency(*c, p); });
       const Congestion& congestion = **worst;
       const double excess = congestion.excess_at(p);
-      if (!(excess > nothing)) break;
+      if (!(excess > no_power)) break;
       arma::vec relieved = p;
       const double left = relieve(congestion, study_.roles, options_, fleet, relieved);
       trace_.tell_relief(congestion, excess, left);
@@ -155,7 +155,7 @@ class Curtailment {
   std::pair<bool, double> urgency(const Congestion& congestion, const arma::vec& p) const {
     const double excess = congestion.excess_at(p);
     const bool is_relative = options_.rank_by == "relative" && congestion.rating > 0.0;
-    return {options_.base_first && !congestion.outage && excess > nothing,
+    return {options_.base_first && !congestion.outage && excess > no_power,
             is_relative ? excess / congestion.rating : excess};
   }
 
@@ -171,10 +171,10 @@ class Curtailment {
   std::optional<arma::vec> propose(double region) const {
     const auto free = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
     if (!free) return free;
-    if (arma::all(*free <= held_.highest + nothing) && arma::all(*free >= held_.lowest - nothing)) return free;
+    if (arma::all(*free <= held_.highest + no_power) && arma::all(*free >= held_.lowest - no_power)) return free;
     const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
     const bool is_enough = held && merit(*free).overloads >= (1.0 - worthwhile) * merit(*held).overloads;
-    return is_enough && moved_last(*free) > moved_last(*held) + nothing ? held : free;
+    return is_enough && moved_last(*free) > moved_last(*held) + no_power ? held : free;
   }
 
   /// MW that units are raised, or lowered where they shall rise first.
@@ -204,9 +204,9 @@ class Curtailment {
       if (!p) return;
       const Merit present = merit(best_->p);
       const Merit planned = merit(*p);
-      const double least = planned.n_overloads < present.n_overloads ? nothing : worthwhile * present.MW;
+      const double least = planned.n_overloads < present.n_overloads ? no_power : worthwhile * present.MW;
       const double step = arma::norm(*p - best_->p, "inf");
-      if (!(step > nothing && present.MW - planned.MW > least) || (must_solve && planned.n_overloads > 0)) return;
+      if (!(step > no_power && present.MW - planned.MW > least) || (must_solve && planned.n_overloads > 0)) return;
 
       if (take(look(*p))) {
         region = std::max(region, 2.0 * step);
@@ -227,7 +227,7 @@ class Curtailment {
         if (!congestion.branch) congestion.limit = has_no_solution(congestion) ? 2.0 * congestion.limit - size : size;
       }
       const auto p = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, arma::datum::inf);
-      if (!p || !(arma::norm(*p - last, "inf") > nothing)) return false;
+      if (!p || !(arma::norm(*p - last, "inf") > no_power)) return false;
       last = *p;
       std::optional<Look> next = look(*p);
       if (!next) return false;

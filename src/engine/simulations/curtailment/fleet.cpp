@@ -57,9 +57,8 @@ std::vector<GeneratorRole> find_roles(const MultiCircuit& grid, const Curtailmen
 Fleet::Fleet(const GeneratorData& generators, const std::vector<GeneratorRole>& roles,
              const CurtailmentOptions& options, const std::optional<arma::vec>& shift)
     : initial(generators.p), least(generators.pmin), is_in_service(generators.active) {
-  // Somewhat more than the least effective unit that takes part gives for it, as relief of one branch may load another.
-  // Grids that nobody can save keep more overload at once that much, and at five times that much give up a tenth more
-  // power for next to nothing.
+  // Half as much again as the least effective unit that takes part gives for it, as relief of one branch may load
+  // another. Far more would cost a grid that nobody can save much power for next to nothing.
   constexpr double least_effect = 1e-3;
   overload_cost = 1.5 / std::max(options.ptdf_threshold, least_effect);
   if (shift) {

@@ -10,7 +10,7 @@ namespace zelk {
 
 namespace {
 
-/// What is overloaded now costs more.
+/// What is overloaded now costs three times as much as after an outage, which may never come.
 double price_of(const Congestion& congestion, const Fleet& fleet) {
   return (congestion.outage ? 1.0 : 3.0) * fleet.overload_cost;
 }
@@ -66,8 +66,8 @@ class LeastCurtailment {
     bool is_too_low = false;
     for (Unit& unit : units_) {
       const double least = fleet_.least[unit.generator];
-      const bool starts = fleet_.initial[unit.generator] == 0.0 && p_[unit.generator] > nothing;
-      if (unit.has_minimum || !starts || p_[unit.generator] >= least - nothing) continue;
+      const bool starts = fleet_.initial[unit.generator] == 0.0 && p_[unit.generator] > no_power;
+      if (unit.has_minimum || !starts || p_[unit.generator] >= least - no_power) continue;
       const LpVarPtr runs = model_.add_bin("runs");
       model_.add_cst(unit.raised - fleet_.highest[unit.generator] * runs <= 0.0);
       model_.add_cst(unit.raised - least * runs >= 0.0);
@@ -85,7 +85,7 @@ class LeastCurtailment {
       const auto overload = overloads_.find(congestion.state());
       const double allowed = overload == overloads_.end() ? 0.0 : result_.getPrimal(*overload->second);
       const double above = congestion.excess_at(p_) - allowed;
-      if (!(above > nothing) || is_limited_[k]) continue;
+      if (!(above > no_power) || is_limited_[k]) continue;
       auto& worst = broken[congestion.state()];
       worst = std::max(worst, {above, k});
     }
@@ -127,7 +127,7 @@ Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma:
   std::map<Congestion::State, double> worst;
   for (const Congestion& congestion : congestions) {
     const double excess = congestion.excess_at(p);
-    if (!(excess > nothing)) continue;
+    if (!(excess > no_power)) continue;
     double& price = worst[congestion.state()];
     price = std::max(price, price_of(congestion, fleet) * excess);
   }

@@ -16,8 +16,6 @@
 
 namespace zelk {
 
-inline constexpr double nothing = 1e-6;  // MW
-
 struct Merit {
   double MW = 0.0;         // of redispatch that would be as bad
   double overloads = 0.0;  // their part of it

@@ -36,7 +36,7 @@ class ReliefStep {
       relieve_in_bands({units_.begin(), others.begin()}, 0.0);
       relieve_in_bands(others, 0.0);
     }
-    return need_ > nothing ? need_ : 0.0;
+    return need_ > no_power ? need_ : 0.0;
   }
 
  private:
@@ -44,7 +44,7 @@ class ReliefStep {
   void relieve_in_bands(std::span<Unit> units, double width) {
     const auto effect = [](const Unit& unit) { return std::abs(unit.slope); };
     std::ranges::stable_sort(units, std::greater(), effect);
-    while (!units.empty() && need_ > nothing) {
+    while (!units.empty() && need_ > no_power) {
       const double least = (1.0 - width) * effect(units[0]);
       const auto next = std::ranges::find_if(units.subspan(1), [&](const Unit& unit) { return effect(unit) < least; });
       const std::span band(units.begin(), next);
@@ -92,7 +92,7 @@ class ReliefStep {
   template <typename Way>
   double move(const auto& units, double need, const Way& way) {
     const double most = capacity(units, way);
-    if (!(need > nothing && most > 0.0)) return 0.0;
+    if (!(need > no_power && most > 0.0)) return 0.0;
     const double share = std::min(need / most, 1.0);
     for (const Unit& unit : units) change(unit.generator, share * way(unit.generator));
     return share * most;
@@ -108,7 +108,7 @@ class ReliefStep {
   double switch_off_started(const Units& units, double need) {
     double relieved = 0.0;
     for (const auto& [i, slope] : units) {
-      if (!(need - relieved > nothing)) break;
+      if (!(need - relieved > no_power)) break;
       if (fleet_.initial[i] != 0.0 || !(p_[i] > 0.0)) continue;
       relieved += slope * p_[i];
       change(i, -p_[i]);
@@ -121,7 +121,7 @@ class ReliefStep {
     const auto runs = [&](std::size_t i) { return p_[i] != 0.0; };
     need_ -= move(bus, need_, [&](std::size_t i) { return runs(i) ? way_up(i) : 0.0; });
     for (const auto& [i, slope] : bus) {
-      if (!(need_ > nothing)) return;
+      if (!(need_ > no_power)) return;
       if (runs(i) || !(way_up(i) > 0.0)) continue;
       const double power = std::min(std::max(need_ / -slope, fleet_.least[i]), way_up(i));
       change(i, power);
@@ -129,7 +129,6 @@ class ReliefStep {
     }
   }
 
-  static constexpr double nothing = 1e-9;  // MW that rounding may leave: no unit starts for it
   const std::vector<GeneratorRole>& roles_;
   const CurtailmentOptions& options_;
   Fleet& fleet_;

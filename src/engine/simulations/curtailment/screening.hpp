@@ -7,6 +7,7 @@
 #include <memory>
 #include <set>
 
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/contingencies/outage_power_flow.hpp"
 #include "engine/simulations/curtailment/fleet.hpp"
 

@@ -151,7 +151,7 @@ void keep_limits_beside_grids(const LoadData& grids, const Buses& buses) {
   }
 }
 
-constexpr double power_noise = 1e-3;  // MVA
+constexpr double told_power = 1e-3;  // MVA: nobody hears of less
 
 /// A slack bus balances the grid, whatever its units have. Where one is marked, the grid may go on and take power back;
 /// with a distributed slack, other units help.
@@ -169,11 +169,11 @@ void report_units(const GeneratorData& machines, int t, const char* kind, const 
     all = {unit.is_slack, all.power + unit.power, all.least + unit.least, all.most + unit.most};
     if (!unit.is_slack) continue;
     const auto name = [&] { return zelk::format("{}@t={}", machines.names[i], t); };
-    if (unit.beyond_units() > power_noise) {
+    if (unit.beyond_units() > told_power) {
       logger.add_warning("The slack unit leaves its limits: distributed_slack shares the rest among all units", name(),
                          zelk::format("{:.1f} MW", unit.power), zelk::format("{:.1f} MW", unit.within_limits()), kind);
     }
-    const bool is_within = q[i] <= machines.qmax[i] + power_noise && q[i] >= machines.qmin[i] - power_noise;
+    const bool is_within = q[i] <= machines.qmax[i] + told_power && q[i] >= machines.qmin[i] - told_power;
     if (is_within || !buses.options.control_q || !has_reactive_power) continue;
     logger.add_warning("The slack unit leaves its reactive limits: nobody else holds the voltage of its bus", name(),
                        zelk::format("{:.1f} MVAr", q[i]),
@@ -191,7 +191,7 @@ void report_grids(const NumericalCircuit& circuit, const Buses& buses, std::vect
   for (arma::uword bus = 0; bus < feeds.size(); ++bus) {
     if (feeds[bus].is_slack || !buses.are_live(bus) || !buses.is_slack(bus)) continue;
     feeds[bus] = {true, buses.missing[bus].real(), -unlimited_power, 0.0};
-    if (std::abs(feeds[bus].power) < power_noise) continue;
+    if (std::abs(feeds[bus].power) < told_power) continue;
     // Without step and power: many feeders do so at each hour of the year, which is told once.
     logger.add_info("The slack bus balances the grid without a unit in service", circuit.bus_data.names[bus], "", "",
                     "Bus");

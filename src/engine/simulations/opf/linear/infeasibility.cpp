@@ -120,10 +120,9 @@ void explain_infeasibility(const LpModel& model, const MultiCircuit& grid, std::
   const auto [elastic, breaches] = make_elastic(model);
   const auto tell_breaches = [&] {
     const LpResult result = elastic.solve(MIPSolvers::HIGHS, false, 1);
-    constexpr double noise = 1e-6;  // of the solver
     for (std::size_t i = 0; result.optimal && i < breaches.size(); ++i) {
       const double breach = result.getExpValue(breaches[i]);
-      if (std::abs(breach) > noise) explanation.tell(model.constraints()[i]->name, breach);
+      if (std::abs(breach) > lp_tolerance) explanation.tell(model.constraints()[i]->name, breach);
     }
   };
   // Most clashes show without the integers, and far sooner.

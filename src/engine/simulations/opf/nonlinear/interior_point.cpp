@@ -45,7 +45,7 @@ constexpr double step_fraction = 0.99995;  // of the way to the nearest bound
 constexpr double steady_step_fraction = 0.99;
 constexpr int patience = 20;  // iterations without progress
 constexpr int patience_when_slow = 40;
-constexpr double steadying_curvature = 1e-3;
+constexpr double steadying_curvature = 1e-3;  // on the diagonal of H
 
 double max_abs(const arma::vec& v) { return v.empty() ? 0.0 : arma::abs(v).max(); }
 
@@ -155,8 +155,8 @@ IpsResult InteriorPoint::run() {
   double least_error = arma::datum::inf;
   int least_error_at = 0;
   double f_before = values_.f;
-  std::optional<IpsResult>
-      nearly_solved;  // counts where rounding errors keep the last digits of the cost from settling
+  // Counts where rounding errors keep the last digits of the cost from settling.
+  std::optional<IpsResult> nearly_solved;
   while (true) {
     check_interrupt();
     problem_.differentiate(at_.x, at_.lam, at_.mu, slopes_);

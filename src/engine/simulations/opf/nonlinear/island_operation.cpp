@@ -14,6 +14,8 @@ namespace zelk {
 
 namespace {
 
+constexpr double operation_noise = 1e-3;  // per unit: so near to a balance or a limit is there
+
 /// The start that the options ask for: a given one, or a power flow. Nothing where that has no solution.
 std::optional<OpfPoint> find_start(const OpfModel& model, const OptimalPowerFlowOptions& options,
                                    const std::optional<arma::cx_vec>& S0) {
@@ -52,7 +54,7 @@ PersistentResult solve_from_starts(NonlinearOpfProblem& problem, const IpsSettin
 /// Nothing where no tap is free.
 std::optional<OpfPoint> start_with_taps_apart(const OpfModel& model) {
   constexpr double golden_section = 0.618;  // its multiples keep apart, however many there are
-  constexpr double furthest = 0.1;
+  constexpr double furthest = 0.1;          // in per unit and rad
   OpfPoint point = model.start;
   double place = 0.0;
   bool is_other = false;
@@ -96,7 +98,7 @@ Solved solve_with_exact_currents(NonlinearOpfProblem& problem, const IpsSettings
 
 /// The cheapest operation within the limits of the model, or beyond them at their prices where it has excesses.
 Solved solve_model(OpfModel model, IpsSettings settings, const std::optional<OpfPoint>& given, bool is_solution) {
-  constexpr double noise = 1e-4;  // losses of converters at rest
+  constexpr double noise = 1e-4;  // per unit, as converters at rest lose
   settings.price = model.dearest_excess;
   auto problem = std::make_unique<NonlinearOpfProblem>(std::move(model));
   PersistentResult result = solve_from_starts(*problem, settings, given, is_solution);
@@ -139,12 +141,11 @@ void tell_units(const OpfModel& model, Logger& logger) {
 /// Where no limit is to blame, the largest power that is still open says where to look: an HVDC line with a given
 /// power, for one, may deliver less than the loads behind it take.
 void tell_imbalance(NonlinearOpfProblem& problem, const arma::vec& x, Logger& logger) {
-  constexpr double noise = 1e-3;  // per unit
   NlpFunctionValues values;
   problem.evaluate(x, values);
   const arma::vec left = arma::abs(values.g.head(problem.model().n_balances));
   const arma::uword worst = left.index_max();
-  if (!(left[worst] > noise)) return;
+  if (!(left[worst] > operation_noise)) return;
   logger.add_error("What stays open: " + problem.equality_name(worst), "",
                    zelk::format("{:.4g} MVA", problem.model().island->Sbase * left[worst]));
 }
@@ -168,14 +169,13 @@ void tell_failure(NonlinearOpfProblem& problem, const PersistentResult& result, 
 
 /// A curve that bends inwards can't be kept by lines alone.
 void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& point, Logger& logger) {
-  constexpr double noise = 1e-3;  // of the rating
   const GeneratorData& units = island.generator_data;
   for (std::size_t k = 0; k < units.nelm; ++k) {
     if (units.q_curve[k].get_data().empty() || !units.active[k] || !units.dispatchable[k]) continue;
     const double Q = island.Sbase * point.Qg[k];
     const auto [lowest, highest] = units.q_curve[k].get_q_limits(island.Sbase * point.Pg[k]);
     const double allowed = std::clamp(Q, std::min(lowest, highest), highest);
-    if (std::abs(Q - allowed) <= noise * island.Sbase) continue;
+    if (std::abs(Q - allowed) <= operation_noise * island.Sbase) continue;
     logger.add_warning("The unit leaves its capability curve, which bends inwards", units.names[k],
                        zelk::format("{:.4g} MVAr", Q), zelk::format("{:.4g} MVAr", allowed), "Generator");
   }
@@ -184,18 +184,17 @@ void tell_units_beyond_curves(const NumericalCircuit& island, const OpfPoint& po
 /// Where units and loads are at rest, every price up to that of the next MWh keeps them there, and the solver makes one
 /// up. What it lacks then, in units of the objective, is the same at all buses.
 double missing_price(const OpfModel& model, const PersistentResult& result, const OpfFlows& flows) {
-  constexpr double rest = 1e-3;  // per unit: nearer to a limit, that counts more than the cost
-  const bool has_losses = !model.converters.empty() || arma::accu(arma::real(flows.Sbus)) > rest;
+  const bool has_losses = !model.converters.empty() || arma::accu(arma::real(flows.Sbus)) > operation_noise;
   const GeneratorData& units = model.island->generator_data;
   double missing = std::numeric_limits<double>::infinity();
   for (std::size_t k = 0; k < units.nelm; ++k) {
     const OpfIndex P = model.variable.Pg[k];
     if (P < 0) continue;
     const double power = result.x[P];
-    if (has_losses || power > units.pmin[k] / model.island->Sbase + rest) return 0.0;
+    if (has_losses || power > units.pmin[k] / model.island->Sbase + operation_noise) return 0.0;
+    if (units.pmax[k] / model.island->Sbase <= power + operation_noise) continue;
     const double cost = model.cost_1[P] + 2.0 * model.cost_2[P] * power;
-    if (units.pmax[k] / model.island->Sbase > power + rest)
-      missing = std::min(missing, cost - result.lam[units.bus_idx[k]]);
+    missing = std::min(missing, cost - result.lam[units.bus_idx[k]]);
   }
   return std::isfinite(missing) ? missing : 0.0;
 }

@@ -83,7 +83,7 @@ void NonlinearOpfProblem::start_at(const OpfPoint& point) {
   start_.zeros(model_.variables.size());
   for_each_variable(model_.variable, turned, [&](double value, arma::uword i) { start_[i] = value; });
 
-  // An excess begins where its limit holds.
+  // An excess begins where its limit holds, and well above 0.
   NlpFunctionValues values;
   evaluate(start_, values);
   const auto cover = [&](OpfIndex excess, double violation) {
@@ -99,7 +99,7 @@ void NonlinearOpfProblem::start_at(const OpfPoint& point) {
 
 bool NonlinearOpfProblem::suits_prices(const arma::vec& mu) const {
   const auto suits = [&](double price, arma::uword limit) {
-    constexpr double nearly = 1.001;
+    constexpr double nearly = 1.001;  // a solver comes near the price, from either side
     return !(price > 0.0) || mu(limit) <= nearly * price;
   };
   for (const OpfBranch& branch : model_.branches) {

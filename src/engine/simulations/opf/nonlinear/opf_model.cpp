@@ -92,7 +92,7 @@ class ModelBuilder {
 
   /// Leaves the quantity to the solver, unless its limits leave no choice.
   void choose(double& start, OpfIndex& variable, const Limits& limits, const OpfSubject& subject) {
-    constexpr double least_choice = 1e-9;
+    constexpr double least_choice = 1e-9;  // per unit: between nearer limits no solver finds room
     if (!(std::abs(limits.upper - limits.lower) >= least_choice)) {
       start = limits.upper;
       return;
@@ -355,7 +355,7 @@ class ModelBuilder {
   }
 
   void add_converters() {
-    constexpr double excess_cost = 100.0;
+    constexpr double excess_cost = 100.0;  // per hour, for a current of 1 per unit
     const VscData& data = island_.vsc_data;
     const Flags joining = island_.get_joining_elements(data);
     OpfPlaces& variable = model_.variable;

@@ -10,7 +10,7 @@ namespace {
 
 /// A dead bus starts from the middle of its limits.
 void take_voltages(OpfPoint& point, const arma::cx_vec& V) {
-  constexpr double dead = 1e-6;
+  constexpr double dead = 1e-6;  // per unit
   for (std::size_t bus = 0; bus < point.Vm.n_elem; ++bus) {
     const double Vm = std::abs(V(bus));
     if (!std::isfinite(Vm) || Vm < dead) continue;
@@ -49,7 +49,7 @@ OpfPoint balanced_point(const OpfModel& model) {
   const double limit = std::abs(load);  // no unit has to do more, and not all have limits
   const arma::vec least = arma::clamp(units.pmin.elem(chosen) / model.island->Sbase, -limit, limit);
   const arma::vec range = arma::clamp(units.pmax.elem(chosen) / model.island->Sbase, -limit, limit) - least;
-  const double share = (load - arma::accu(least)) / std::max(arma::accu(range), 1e-9);
+  const double share = (load - arma::accu(least)) / std::max(arma::accu(range), 1e-9);  // nobody may have any
   OpfPoint point = model.start;
   point.Pg.elem(chosen) = least + std::clamp(share, 0.0, 1.0) * range;
   return point;

@@ -6,7 +6,7 @@ namespace zelk {
 
 PersistentResult solve_persistently(NonlinearProgram& problem, const IpsSettings& settings, const arma::vec& start,
                                     const std::optional<arma::vec>& other_start) {
-  constexpr double noise = 1e-5;
+  constexpr double noise = 1e-5;  // a limit that is broken by less holds
   IpsSettings steady = settings;
   steady.steady = true;
   IpsSettings controlled = settings;

@@ -32,7 +32,7 @@ class Reader {
       const double excess = std::max(std::abs(flow_at_stronger_end(Sf, St)) - data.rates[k], 0.0);
       results_.Sf[at] = Sf;
       results_.St[at] = St;
-      results_.loading[at] = std::abs(Sf) / (data.rates[k] + 1e-9 * Sbase_);
+      results_.loading[at] = std::abs(Sf) / (data.rates[k] + no_rating * Sbase_);
       results_.losses[at] = (Sf + St).real();
       results_.overloads[at] = Sf.real() > 0.0 ? 0.0 - excess : excess;
       if (data.monitor_loading[k]) results_.overloads_cost[at] = data.overload_cost[k] * excess;
@@ -47,7 +47,7 @@ class Reader {
       const arma::uword at = lines.original_idx[k];
       const double P = Sbase_ * point_.P_hvdc[k];
       results_.hvdc_Pf[at] = P;
-      results_.hvdc_loading[at] = P / (lines.rates[k] + 1e-9 * Sbase_);
+      results_.hvdc_loading[at] = P / (lines.rates[k] + no_rating * Sbase_);
       add_to_bus(lines.F[k], {P, -Sbase_ * point_.Q_hvdc_f[k]});
       add_to_bus(lines.T[k], {-P, -Sbase_ * point_.Q_hvdc_t[k]});
     }
@@ -60,7 +60,7 @@ class Reader {
       results_.vsc_Pt[at] = S.real();
       results_.vsc_Qt[at] = S.imag();
       results_.vsc_It[at] = I;
-      if (converters.rates[k] > 0.0) results_.vsc_loading[at] = I / (converters.rates[k] / Sbase_ + 1e-9);
+      if (converters.rates[k] > 0.0) results_.vsc_loading[at] = I / (converters.rates[k] / Sbase_ + no_rating);
       add_to_bus(converters.F[k], results_.vsc_Pf[at]);
       add_to_bus(converters.T[k], S);
     }

@@ -10,7 +10,7 @@ constexpr double weight = 1e-6;  // so small that no cost makes a breach worth i
 
 RelaxedLimits::RelaxedLimits(NonlinearProgram& program, const arma::vec& start)
     : program_(program), n_variables_(start.n_elem) {
-  constexpr double to_spare = 0.1;
+  constexpr double to_spare = 0.1;  // a solver starts within all limits
   NlpFunctionValues values;
   program.evaluate(start, values);
   n_limits_ = values.h.n_elem;

@@ -30,7 +30,7 @@ DeviceMoves::DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProbl
     : formulation_(formulation), releases_(problem.devices.controls.size()) {}
 
 bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) {
-  constexpr int most_releases = 6;
+  constexpr int most_releases = 6;  // of a device, before it counts as one that never settles
   std::vector<DeviceControl>& controls = problem.devices.controls;
   DeviceLimits limits(formulation_, state.noise);
   std::vector<Move> moves;

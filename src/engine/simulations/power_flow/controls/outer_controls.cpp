@@ -70,8 +70,8 @@ void OuterControls::mark(std::vector<SettledBus>& buses) const {
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
                                   const PowerFlowOptions& options, Logger& logger,
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
-  constexpr int most_rounds = 100;
-  constexpr double finest_tolerance = 1e-10;
+  constexpr int most_rounds = 100;            // far more than controls take that ever settle
+  constexpr double finest_tolerance = 1e-10;  // per unit: rounding leaves nearly as much
   double tolerance = controls.tolerance();
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;

@@ -13,7 +13,7 @@ using At = VoltageSupport::At;
 using Member = VoltageSupport::Member;
 using Move = VoltageSupport::Move;
 
-constexpr int rounds_together = 10;
+constexpr int rounds_together = 10;  // after that the most urgent one moves alone
 constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 At opposite(At limit) { return limit == At::Upper ? At::Lower : At::Upper; }
@@ -133,7 +133,7 @@ void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
 }
 
 bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger&) {
-  constexpr int most_rounds = 50;
+  constexpr int most_rounds = 50;  // of moves, before they count as endless
   bool has_changed = false;
   const Moves last_moves = std::exchange(moves_, {});
   for (VoltageSupport& support : supports_) {

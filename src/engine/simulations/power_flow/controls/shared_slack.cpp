@@ -15,14 +15,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/core/unlimited.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
 
 namespace zelk {
 
 arma::vec slack_shares(const arma::vec& installed_power) {
-  constexpr double rounding = 1e-6;  // MW: more than sums keep by rounding when unlimited machines leave them
   const double total = arma::accu(installed_power);
-  return total > rounding ? arma::vec(installed_power / total) : arma::vec();
+  return total > no_power ? arma::vec(installed_power / total) : arma::vec();
 }
 
 SharedSlack::SharedSlack(const IslandProblem& problem) {

@@ -18,7 +18,7 @@ namespace {
 /// d(1/Vm) / dB at each of these buses, one column for the B of each.
 template <typename Formulation>
 arma::mat slopes(IslandProblem problem, const arma::cx_vec& V, const arma::uvec& buses) {
-  constexpr double dB = 1e-3;
+  constexpr double dB = 1e-3;  // per unit: far above rounding, and far below a step
   const arma::vec Vm = arma::abs(V(buses));
   arma::mat slopes(buses.n_elem, buses.n_elem);
   Formulation formulation(problem, V);
@@ -60,8 +60,8 @@ bool SteppedShunts::changes_flows() const {
 }
 
 std::complex<double> SteppedShunts::Shunt::next(double Vm, double least) const {
-  constexpr int most_turns = 3;
-  constexpr double same = 1e-9;
+  constexpr int most_turns = 3;  // else two shunts may switch each other for ever
+  constexpr double same = 1e-9;  // per unit
   if (!(missing(Vm) > least) || turns == most_turns) return Y;
   std::complex<double> next = Y;
   double nearest = std::numeric_limits<double>::infinity();

@@ -13,7 +13,7 @@ VoltageDroop::VoltageDroop(IslandProblem& problem, const arma::cx_vec& V) {
 
 void VoltageDroop::add_machines(const GeneratorData& g, bool are_batteries, IslandProblem& problem,
                                 const arma::cx_vec& V) {
-  constexpr double low_voltage = 0.9;
+  constexpr double low_voltage = 0.9;  // per unit
   const double Sbase = problem.circuit.Sbase;
   for (std::size_t i = 0; i < g.nelm; ++i) {
     if (!g.active[i] || g.control_mode[i] != GeneratorControlMode::QVDroop) continue;

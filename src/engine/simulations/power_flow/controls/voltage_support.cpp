@@ -127,7 +127,7 @@ bool VoltageSupport::share(IslandProblem& problem, const SolvedState& state) {
 }
 
 bool VoltageSupport::share_less(IslandProblem& problem, const arma::vec& Vm) {
-  constexpr double smallest_step = 1e-3;
+  constexpr double smallest_step = 1e-3;  // per unit: with less, sharing is not what keeps the grid from a solution
   if (members.size() == 1 || at_ != At::SetPoint || std::abs(assumed_ - solved_.assumed) < smallest_step) return false;
   give_parts(std::midpoint(assumed_, solved_.assumed), problem, Vm);
   return true;
