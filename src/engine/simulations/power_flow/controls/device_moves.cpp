@@ -39,9 +39,6 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (control.gave_up) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
-    const bool helps_another = control.state >= 0 && is_tap(control) && holds_voltage(control) &&
-                               formulation_.is_held(control.wanted.terms[0].of);
-    if (helps_another && releases_[i] > 0) continue;  // without it, that one has left its range
     // At its limit it again reaches only others, and no machine gives way.
     control.gave_up = next == DeviceControl::resting && releases_[i] > 0 && !formulation_.have_machines_moved();
     if (control.state >= 0 && ++releases_[i] > most_releases) {
