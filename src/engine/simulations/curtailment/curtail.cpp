@@ -165,22 +165,18 @@ class Curtailment {
     while (reach_solution());
   }
 
-  /// What the program promises. Prices can't say that units shall be lowered first: a slightly better effect outweighs
-  /// any. So nobody rises further than in the first dispatch unless that takes more off the overloads, or others rise
-  /// less for it.
+  /// What the program promises. No price makes it lower units first, as a slightly better effect outweighs any. So
+  /// nobody rises further than in the first dispatch unless that takes more off the overloads, or others rise less.
   std::optional<arma::vec> propose(double region) const {
     const auto free = find_least_curtailment(best_->congestions, fleet_, options_, best_->p, region);
     if (!free) return free;
     if (arma::all(*free <= held_.highest + no_power) && arma::all(*free >= held_.lowest - no_power)) return free;
     const auto held = find_least_curtailment(best_->congestions, held_, options_, best_->p, region);
     const bool is_enough = held && merit(*free).overloads >= (1.0 - worthwhile) * merit(*held).overloads;
+    const auto moved_last = [&](const arma::vec& p) {  // MW raised, or lowered where units shall rise first
+      return arma::accu(arma::max(rises_first_ ? fleet_.initial - p : p - fleet_.initial, arma::zeros(p.n_elem)));
+    };
     return is_enough && moved_last(*free) > moved_last(*held) + no_power ? held : free;
-  }
-
-  /// MW that units are raised, or lowered where they shall rise first.
-  double moved_last(const arma::vec& p) const {
-    const arma::vec raised = p - fleet_.initial;
-    return arma::accu(arma::clamp(rises_first_ ? -raised : raised, 0.0, arma::datum::inf));
   }
 
   /// A plant that starts may cost more than the overload that it takes off, and remedial actions may take less than
