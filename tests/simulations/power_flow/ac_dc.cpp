@@ -293,7 +293,8 @@ TEST_CASE("a transformer at the slack holds the voltage of the load") {
   }
   SUBCASE("so do those of two substations that hold one bus") {
     const auto& first = grid.transformers[0];
-    const auto high = add_bus(grid, {.name = "high"});
+    first->HV = first->bus_from->Vnom = 110.0;
+    const auto high = add_bus(grid, {.name = "high", .Vnom = 110.0});
     const auto low = add_bus(grid, {.name = "low"});
     add_line(grid, {.bus_from = first->bus_from, .bus_to = high, .x = 0.05});
     add_line(grid, {.bus_from = low, .bus_to = first->bus_to, .x = 0.05});
@@ -347,6 +348,24 @@ TEST_CASE(
   CHECK(complaints == "");
   CHECK(std::abs(results.V[2]) == doctest::Approx(1.04));
   CHECK(results.tap_module[3] == doctest::Approx(results.tap_module[2]));
+}
+
+TEST_CASE("a regulator that is drawn the other way round does not work against the one beside it") {
+  MultiCircuit grid = empty_grid();
+  for (const char* name : {"station", "town"}) add_bus(grid, {.name = name, .is_slack = grid.buses.empty()});
+  for (const int from : {0, 1}) {
+    const auto regulator = add_transformer(grid, {.bus_from = grid.buses[from],
+                                                  .bus_to = grid.buses[1 - from],
+                                                  .r = 0.0,
+                                                  .x = 0.3,
+                                                  .tap_module_max = 1.1,
+                                                  .tap_module_min = 0.9,
+                                                  .vset = 1.03});
+    regulator->tap_module_control_mode.fill(TapModuleControl::Vm);
+    regulator->regulation_bus = grid.buses[1];
+  }
+  add_load(grid, {.bus = grid.buses[1], .P = 30.0, .Q = 9.0});
+  CHECK(std::abs(solve(grid).results.V[1]) == doctest::Approx(1.03));
 }
 
 TEST_CASE("a tap stays at its limit where the other one that holds the voltage has no way there") {

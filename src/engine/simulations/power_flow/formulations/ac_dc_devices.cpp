@@ -334,15 +334,17 @@ class DeviceFinder {
     if (tap.module >= 0 || tap.angle >= 0) found_.taps.push_back(tap);
   }
 
-  /// Transformers between the same levels keep equal taps: if one moved alone, it would drive a current through the
-  /// others.
+  /// Transformers that share an end or join the same levels keep equal taps: if one moved alone, it would drive a
+  /// current through the others. One drawn the other way round would have to move against them.
   void share_voltage(std::size_t k, arma::uword bus, arma::sword tap) {
     const PassiveBranchData& branches = island_.passive_branch_data;
     const auto [holder, is_first] = tap_at_voltage_.try_emplace(bus, k, static_cast<std::size_t>(tap));
     const auto& [first, first_tap] = holder->second;
     const auto& Vnom = island_.bus_data.Vnom;
-    const bool are_alike =
-        Vnom[branches.F[k]] == Vnom[branches.F[first]] && Vnom[branches.T[k]] == Vnom[branches.T[first]];
+    const auto [F, T] = std::pair(branches.F[k], branches.T[k]);
+    const bool join_same_levels =
+        Vnom[F] != Vnom[T] && Vnom[F] == Vnom[branches.F[first]] && Vnom[T] == Vnom[branches.T[first]];
+    const bool are_alike = F == branches.F[first] || T == branches.T[first] || join_same_levels;
     if (is_first || !are_alike) return;
     found_.controls.back().otherwise = {
         {{Measure::Variable, static_cast<std::size_t>(tap)}, {Measure::Variable, first_tap, -1.0}}};
