@@ -325,18 +325,20 @@ TEST_CASE("injections keep the signs and states of their records") {
         Texts{"Load bus is missing! |8_1", "Generator bus is missing! |8_1", "Shunt bus is missing! |Load9_A"});
 }
 
-TEST_CASE("generators and switched shunts have columns of their own from version 35 on") {
+TEST_CASE("generators and switched shunts are the same in each version, whatever its columns") {
   struct Case {
     int version;
     const char* generator;
     const char* shunt;
   };
   for (const Case& c : {
-           Case{30, "1,'1',8,5,10,0,1.05,3,174,0,1,0,0,1,1,100,20,8,1,1.0\n", "2,2,1.06,0.94,3,100,'',19,2,10,1,-5\n"},
-           Case{33, "1,'1',8,5,10,0,1.05,3,174,0,1,0,0,1,1,100,20,8,1,1.0\n",
+           Case{31, "1,'1',8,5,10,0,1.05,3,174,0,1,0,0,1,1,100,20,8,1,1.0\n", "2,2,1.06,0.94,3,100,'',19,2,10,1,-5\n"},
+           Case{32, "1,'1',8,5,10,0,1.05,3,174,0,1,0,0,1,1,100,20,8,1,1.0\n",
                 "2,2,0,1,1.06,0.94,3,100,'',19,2,10,1,-5\n"},
            Case{35, "1,'1',8,5,10,0,1.05,3,0,174,0,1,0,0,1,1,100,20,8,0,1,1.0\n",
                 "2,'1',2,0,1,1.06,0.94,3,0,100,'',19,1,2,10,1,1,-5,0,3,7\n"},
+           Case{36, "1,'1',8,5,10,0,1.05,3,0,174,0,1,0,0,1,1,100,20,8,0,1,1.0\n",
+                "2,'1',2,0,1,1.06,0.94,3,0,100,'',19,'BANK',1,2,10,1,1,-5,0,3,7\n"},
        }) {
     CAPTURE(c.version);
     Logger logger;
@@ -638,6 +640,11 @@ TEST_CASE("switches and substations come with version 34") {
   CHECK(log_of(logger, LogSeverity::Error) == Texts{"Switch bus is missing! |1_8_1", "Invalid switch |0_3_1"});
   CHECK(log_of(logger, LogSeverity::Warning) ==
         Texts{"PSSE 34+ substation node/switch/terminal records were skipped|"});
+
+  // From version 36 on the ratings of a switch stand elsewhere.
+  const MultiCircuit recent = read(36, "SYSTEM SWITCHING DEVICE", "1,3,'1',0.0001,'SUMMER',0,1,2,2,'S1'\n", logger);
+  CHECK(recent.switches.at(0)->name == "S1");
+  CHECK(!recent.switches[0]->active.get(0));
 }
 
 TEST_CASE("files that are none, or groups that are incomplete, are refused") {

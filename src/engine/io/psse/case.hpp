@@ -132,6 +132,7 @@ struct PsseSwitchedShunt {
   double RMPCT = 100.0;
   std::string RMIDNT;
   double BINIT = 0.0;
+  std::string NAME;
   // Blocks: status, number of steps, MVAr of a step
   std::int32_t S1 = 1, S2 = 1, S3 = 1, S4 = 1, S5 = 1, S6 = 1, S7 = 1, S8 = 1;
   std::int32_t N1 = 0, N2 = 0, N3 = 0, N4 = 0, N5 = 0, N6 = 0, N7 = 0, N8 = 0;
@@ -139,12 +140,13 @@ struct PsseSwitchedShunt {
 
   using Self = PsseSwitchedShunt;
   static constexpr Column<Self> columns[] = {
-      {&Self::I},      {&Self::ID, 35}, {&Self::MODSW},    {&Self::ADJM, 31}, {&Self::STAT, 31}, {&Self::VSWHI},
-      {&Self::VSWLO},  {&Self::SWREM},  {&Self::NREG, 35}, {&Self::RMPCT},    {&Self::RMIDNT},   {&Self::BINIT},
-      {&Self::S1, 35}, {&Self::N1},     {&Self::B1},       {&Self::S2, 35},   {&Self::N2},       {&Self::B2},
-      {&Self::S3, 35}, {&Self::N3},     {&Self::B3},       {&Self::S4, 35},   {&Self::N4},       {&Self::B4},
-      {&Self::S5, 35}, {&Self::N5},     {&Self::B5},       {&Self::S6, 35},   {&Self::N6},       {&Self::B6},
-      {&Self::S7, 35}, {&Self::N7},     {&Self::B7},       {&Self::S8, 35},   {&Self::N8},       {&Self::B8}};
+      {&Self::I},        {&Self::ID, 35}, {&Self::MODSW},    {&Self::ADJM, 32}, {&Self::STAT, 32}, {&Self::VSWHI},
+      {&Self::VSWLO},    {&Self::SWREM},  {&Self::NREG, 35}, {&Self::RMPCT},    {&Self::RMIDNT},   {&Self::BINIT},
+      {&Self::NAME, 36}, {&Self::S1, 35}, {&Self::N1},       {&Self::B1},       {&Self::S2, 35},   {&Self::N2},
+      {&Self::B2},       {&Self::S3, 35}, {&Self::N3},       {&Self::B3},       {&Self::S4, 35},   {&Self::N4},
+      {&Self::B4},       {&Self::S5, 35}, {&Self::N5},       {&Self::B5},       {&Self::S6, 35},   {&Self::N6},
+      {&Self::B6},       {&Self::S7, 35}, {&Self::N7},       {&Self::B7},       {&Self::S8, 35},   {&Self::N8},
+      {&Self::B8}};
   static constexpr FormatDefaults<Self> defaults = {
       {&Self::MODSW, "MODSW", "1"}, {&Self::VSWHI, "VSWHI", "1"}, {&Self::VSWLO, "VSWLO", "1"}};
 };
@@ -242,6 +244,7 @@ struct PsseSwitchingDevice {
   double RATE7 = 0.0, RATE8 = 0.0, RATE9 = 0.0, RATE10 = 0.0, RATE11 = 0.0, RATE12 = 0.0;
   std::int32_t STAT = 1, NSTAT = 0, METERED = 0, STYPE = 1;
   std::string NAME;
+  std::string RSETNAM;  // in place of the ratings
 
   using Self = PsseSwitchingDevice;
   static constexpr Column<Self> columns[] = {
@@ -249,6 +252,9 @@ struct PsseSwitchingDevice {
       {&Self::RATE3},   {&Self::RATE4},  {&Self::RATE5},  {&Self::RATE6},  {&Self::RATE7}, {&Self::RATE8},
       {&Self::RATE9},   {&Self::RATE10}, {&Self::RATE11}, {&Self::RATE12}, {&Self::STAT},  {&Self::NSTAT},
       {&Self::METERED}, {&Self::STYPE},  {&Self::NAME}};
+  static constexpr Column<Self> columns_from_36[] = {{&Self::I},       {&Self::J},    {&Self::CKT},   {&Self::X},
+                                                     {&Self::RSETNAM}, {&Self::STAT}, {&Self::NSTAT}, {&Self::METERED},
+                                                     {&Self::STYPE},   {&Self::NAME}};
   static constexpr Column<Self> short_columns[] = {{&Self::I},     {&Self::J},     {&Self::CKT},   {&Self::NAME},
                                                    {&Self::STYPE}, {&Self::STAT},  {&Self::NSTAT}, {&Self::X},
                                                    {&Self::RATE1}, {&Self::RATE2}, {&Self::RATE3}};

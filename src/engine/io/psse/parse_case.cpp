@@ -220,6 +220,8 @@ std::vector<PsseSwitchingDevice> parse_switching_devices(Input& input) {
     input.record = lines[i];
     if (count_tokens(lines[i]) == std::size(PsseSwitchingDevice::short_columns)) {
       parse_line(lines[i], devices[i], input, {}, PsseSwitchingDevice::short_columns);
+    } else if (input.version >= 36) {
+      parse_line(lines[i], devices[i], input, {}, PsseSwitchingDevice::columns_from_36);
     } else {
       parse_line(lines[i], devices[i], input);
     }
