@@ -165,6 +165,11 @@ TEST_CASE("a file's units are converted as the file says") {
                 {},
                 {}},
            Case{"mpc.bus(1, 3) = 5; mpc.bus(1:2, 4) = 1;", {529, 1058, 5, 1, 2000, 1}, {}, {}},
+           // A quote begins a text or transposes.
+           Case{"a = mpc.bus'; b = a(:, 1).'; c = [1 2]''; d = ['a;' 'b''s;']; mpc.bus(1, 3) = 5; % a's",
+                {529, 1058, 5, 300, 2000, 0},
+                {},
+                {}},
            Case{"pf = 0.8; pf = ones(2); mpc.bus(1, 3) = pf;\nif x, mpc.bus(1, 3) = 5; end\nmpc.bus(3, 3) = 5;"
                 "mpc.bus(:, 4) = mpc.bus(:, 3:4);",
                 {529, 1058, 1500, 300, 2000, 0},
@@ -248,6 +253,7 @@ TEST_CASE("whatever of a case cannot be read is named") {
            Case{"mpc.bus = [1 3];", {"The row is too short and is not read|bus row 1"}},
            Case{"mpc.bus = [];\nmpc.gen = [1" + zeros(9) + "; 2 1/x" + zeros(9) + "];",
                 {"Not a number: the row ends here|gen row 2", "The row is too short and is not read|gen row 2"}},
+           Case{"mpc.bus = [];\nmpc.areas = [1 3]';", {"What follows the table is not carried out|areas"}},
            Case{"mpc.bus = [1e10 3" + zeros(11) + "];", {"Not an integer of 32 bits|bus row 1"}},
            Case{"mpc.bus = [];\n%{\nmpc.gen = [];", {"A block comment has no end: the text behind it is not read|"}},
            Case{"mpc.bus = [];\nif 0\nmpc.gen = [];", {"A condition or a loop has no end: text may be missing|"}},

@@ -17,21 +17,26 @@ namespace zelk {
 
 namespace {
 
-/// Tells texts in quotes of either kind from what is around them. None goes on in the next line.
+/// Tells texts in quotes of either kind from what is around them. None goes on in the next line. A single quote right
+/// behind an operand begins none: it transposes.
 class Quotes {
  public:
   /// Whether the next character belongs to such a text. The quote that ends it doesn't.
   bool hold(char c) {
-    if (c == open_ || c == '\n') {
-      open_ = 0;
-    } else if (open_ == 0 && (c == '\'' || c == '"')) {
+    if (open_ != 0) {
+      if (c == open_ || c == '\n') open_ = 0;
+    } else if (c == '"' || (c == '\'' && !is_behind_operand_)) {
       open_ = c;
+      is_behind_operand_ = false;  // nor is it behind the text: a doubled quote goes on with that
+    } else {
+      is_behind_operand_ = std::isalnum(static_cast<unsigned char>(c)) || std::string_view("_.)]}'").contains(c);
     }
     return open_ != 0;
   }
 
  private:
   char open_ = 0;  // the quote that has begun the text
+  bool is_behind_operand_ = false;
 };
 
 /// The text without comments, and with continued lines joined.
@@ -74,7 +79,11 @@ std::string_view text_in_brackets(std::string_view text, char open, char close, 
   }
   Quotes quotes;
   for (std::size_t i = begin + 1; i < text.size(); ++i) {
-    if (!quotes.hold(text[i]) && text[i] == close) return text.substr(begin + 1, i - begin - 1);
+    if (quotes.hold(text[i]) || text[i] != close) continue;
+    const std::string_view rest = trim(text.substr(i + 1));
+    if (open == '[' && !rest.empty())
+      logger.add_error("What follows the table is not carried out", key, clean_text(rest));
+    return text.substr(begin + 1, i - begin - 1);
   }
   logger.add_error("The table has no end and is not read", key);
   return {};
