@@ -46,7 +46,7 @@ class VoltageHolders {
     regulate(circuit.battery_data, set_point);
     regulate(circuit.vsc_data);
     regulate(circuit.hvdc_data);
-    for (std::size_t bus = 0; bus < buses_.nbus; ++bus) lead(bus);
+    choose_leaders();
   }
 
   BusControl control() && { return std::move(control_); }
@@ -153,22 +153,20 @@ class VoltageHolders {
     return true;
   }
 
-  void lead(std::size_t bus) {
-    const arma::sword target = control_.regulated_bus[bus];
-    if (target < 0) return;
+  void choose_leaders() {
     std::vector<BusMode>& types = control_.types;
-    if (serves(target, target)) {
-      types[target] = BusMode::PV;
-    } else if (types[target] != BusMode::PQV) {
-      types[target] = BusMode::PQV;
-      types[widest_of(target)] = BusMode::P;
+    arma::ivec widest(buses_.nbus, arma::fill::value(-1));  // of the buses that serve the voltage of each
+    for (std::size_t bus = 0; bus < buses_.nbus; ++bus) {
+      const arma::sword target = control_.regulated_bus[bus];
+      if (target < 0) continue;
+      types[target] = serves(target, target) ? BusMode::PV : BusMode::PQV;
+      if (types[target] == BusMode::PV) continue;
+      arma::sword& leader = widest[target];
+      if (leader < 0 || reactive_range_[bus] > reactive_range_[leader]) leader = bus;
     }
-  }
-
-  /// Of the buses that serve a voltage.
-  std::size_t widest_of(std::size_t target) const {
-    const arma::uvec serving = arma::find(control_.regulated_bus == static_cast<arma::sword>(target));
-    return serving[reactive_range_.elem(serving).eval().index_max()];
+    for (const arma::sword leader : widest) {
+      if (leader >= 0) types[leader] = BusMode::P;
+    }
   }
 
   const BusData& buses_;
