@@ -24,8 +24,9 @@ names = pz.compile(grid).passive_branch_data.names
 worst = []
 for hour in range(len(grid.time_array)):
     study = pz.run_contingencies_at(grid, options, t_idx=hour)
+    unsolved = [entry.device for entry in study.logger.entries if entry.msg == "An outage has no solution"]
     loading = abs(study.loading)
-    loading[study.converged_values == 0] = np.inf  # nothing is worse than an outage without a solution
+    loading[[f"{branch.get_name()}@t={hour}" in unsolved for branch in branches]] = np.inf  # nothing is worse
     outage, branch = np.unravel_index(loading.argmax(), loading.shape)
     worst.append((branches[outage].get_name(), names[branch], loading[outage, branch]))
 

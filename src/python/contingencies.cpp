@@ -230,7 +230,10 @@ void bind_snapshot_results(py::module_& m) {
       .def("set_contingency", py::overload_cast<const arma::vec&, const arma::vec&, std::size_t>(&R::set_contingency),
            py::arg("Pf_"), py::arg("loading_"), py::arg("c_idx"), "Store flows (MW) and loadings (pu) alone.")
       .def_readonly("error_values", &R::error_values, "Largest mismatch of each power flow (pu).")
-      .def_readonly("converged_values", &R::converged_values, "1 where a power flow has found a solution.")
+      .def_readonly(
+          "converged_values", &R::converged_values,
+          "1 where a power flow has found a solution. 0 where it has not, and for every outage with the method *PTDF*: "
+          "`logger` names those without a solution.")
       .def_readonly("elapsed", &R::elapsed, "Seconds that the study took.")
       .def_property_readonly(
           "report", [](const R& results) { return results.report; },

@@ -86,7 +86,7 @@ void bind_branch_parent() {
                      "`rate`.")
       .def_readwrite("cost", &BranchParent::cost,
                      "What a MWh beyond the rating costs. An optimal power flow overloads the branch where other ways "
-                     "are dearer.")
+                     "are dearer. 0: its rating doesn't limit it.")
       .def_property("rate", py::overload_cast<>(&BranchParent::rate), &BranchParent::set_rate,
                     "Rating (MVA, of direct current MW). 9999: no limit.")
       .def_readwrite("group", &BranchParent::group, "Group that the branch belongs to (only stored), or None.")

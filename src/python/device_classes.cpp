@@ -65,7 +65,10 @@ void declare_groups(py::module_& m) {
   declare<ContingencyGroup, EditableDevice>(m, "ContingencyGroup", "An outage: events that happen together.");
   declare<Contingency, EditableDevice>(m, "Contingency", R"(One event on one device; `prop` says what `value` means.
 
-The device is named by its `get_idtag()`. Add the event to the grid, and its group too.)");
+The device is named by its `get_idtag()`. Add the event to the grid, and its group too.
+
+The outage of a converter link's DC cable needs its converters in the same group: the cable alone leaves converters that
+can't hold their grid.)");
   declare<RemedialActionGroup, EditableDevice>(m, "RemedialActionGroup",
                                                "Corrective changes that are made together. No study makes them.");
   declare<RemedialAction, EditableDevice>(m, "RemedialAction",

@@ -128,7 +128,7 @@ options : InvestmentsEvaluationOptions
 logger : Logger, optional
     Its entries begin the log of the results. It stays as it is.
 clustering_results : ClusteringResults, optional
-    Accepted for compatibility.
+    Has no effect.
 
 Notes
 -----

@@ -13,6 +13,7 @@ void bind_log_entry(py::module_& m) {
           "Time, severity, message, device class, property, device, value and expected value, as text.")
       .def("to_list_reduced", &E::to_list_reduced, "The same without severity and message.")
       .def("toString", &E::toString, "The entry on one line.")
+      .def("__repr__", &E::toString)
       .def_readwrite("time", &E::time, "Local time of the entry.")
       .def_readwrite("msg", &E::msg, "What is the matter.")
       .def_readwrite("severity", &E::severity, "How grave it is.")

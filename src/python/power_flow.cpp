@@ -218,11 +218,11 @@ time_indices : list of int, optional
 logger : Logger, optional
     Its entries begin the log of the results. It stays as it is.
 bus_dict, area_dict
-    Accepted for compatibility.
+    Have no effect.
 clustering_results : ClusteringResults, optional
     Stored with the results. It selects no time steps.
 force_generalized : bool
-    Accepted for compatibility.
+    Has no effect.
 
 Returns
 -------
@@ -256,7 +256,7 @@ V_guess :
 Sbus_input :
     Powers fed into the buses in place of the devices', one a bus (pu on `Sbase`). None: the devices'.
 force_generalized :
-    Accepted for compatibility.
+    Has no effect.
 
 Returns
 -------

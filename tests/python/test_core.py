@@ -74,7 +74,7 @@ def test_a_log_entry_lists_its_fields():
     entry = pz.LogEntry("T", "M", pz.LogSeverity.Error, "D", "V", "E", "C", "P")
     assert entry.to_list() == ["T", "Error", "M", "C", "P", "D", "V", "E"]
     assert entry.to_list_reduced() == ["T", "C", "P", "D", "V", "E"]
-    assert entry.toString() == "T Error: M D V E"
+    assert str(entry) == entry.toString() == "T Error: M D V E"
     assert len(pz.LogEntry().time) == 19
 
 

@@ -934,6 +934,10 @@ TEST_CASE("The log names branches whose overload is cheaper than relief") {
   const auto told = std::ranges::find(results.logger.entries, "A branch is overloaded", &LogEntry::msg);
   REQUIRE(told != results.logger.entries.end());
   CHECK(told->device + " " + told->value == "valley@t=0 40.000000 MW");
+
+  grid.lines[0]->cost.fill(0.0);
+  CHECK(warnings(optimal_power_flow(grid)) ==
+        "A branch is overloaded|valley@t=0|40.000000 MW, which costs nothing: its cost is 0\n");
 }
 
 TEST_CASE("The log names a branch once, at the step that overloads it most") {

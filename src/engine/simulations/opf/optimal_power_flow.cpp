@@ -113,14 +113,16 @@ void report_overloads(const LinearOpfStudy& study, const OptimalPowerFlowResults
   }
   if (found.empty()) return;
   const std::vector<std::string> contingencies = study.contingencies.names();
-  std::vector<std::string> names;
-  for_each_device(study.grid.branch_lists(), [&](const auto& branch, std::size_t) { names.push_back(branch.name); });
+  std::vector<const BranchParent*> branches;
+  for_each_device(study.grid.branch_lists(), [&](const auto& device, std::size_t) { branches.push_back(&device); });
   for (const auto& [_, overloads] : found) {
     const auto& [contingency, branch, t, power] = std::ranges::max(overloads, {}, &Overload::power);
     const bool is_intact = contingency == intact;
     const std::string others = overloads.size() > 1 ? zelk::format(", the most in {} steps", overloads.size()) : "";
+    const char* price = branches[branch]->cost.get(t) == 0.0 ? ", which costs nothing: its cost is 0" : "";
     log.add_warning(is_intact ? "A branch is overloaded" : "A contingency overloads a branch",
-                    zelk::format("{}@t={}", names[branch], t), zelk::format("{:f} MW{}", power, others), "", "", "",
+                    zelk::format("{}@t={}", branches[branch]->name, t),
+                    zelk::format("{:f} MW{}{}", power, others, price), "", "", "",
                     is_intact ? "" : contingencies[contingency]);
   }
 }

@@ -28,7 +28,7 @@ std::optional<PhaseCollapse> find_collapse(const PhaseCircuit& circuit, const ar
       grown.loads[i].I = share * circuit.loads[i].I;
     }
     Logger silent;
-    return newton_raphson(formulation, {}, silent).converged;
+    return newton_raphson(formulation, {.max_iter = 25}, silent).converged;
   };
   double carried = 0.0;
   double too_much = 1.0;

@@ -7,7 +7,7 @@ namespace zelk {
 /// What a solver is told beside the equations.
 struct SolverSettings {
   double tolerance = 1e-6;      // largest mismatch of a solution, per unit
-  int max_iter = 25;            // a negative limit counts as 0
+  int max_iter = 0;             // a negative limit counts as 0
   double trust_radius = 1.0;    // of the first step
   int verbose = 0;              // from 2 on the solver prints its state
   bool is_last_resort = false;  // where another one was asked for, any solution is welcome
