@@ -67,7 +67,7 @@ TEST_CASE("a system that is not square is reported, not solved") {
     CAPTURE(solver.name);
     LopsidedFormulation formulation;
     Logger logger;
-    CHECK_FALSE(solver.solve(formulation, {}, logger).converged);
+    CHECK_FALSE(solver.solve(formulation, {.max_iter = 1}, logger).converged);
     REQUIRE(logger.entries.size() == 1);
     CHECK(logger.entries[0].msg == "Jacobian not square, check the controls!");
     CHECK(logger.entries[0].device == solver.name);
