@@ -27,7 +27,7 @@ class Quotes {
       if (c == open_ || c == '\n') open_ = 0;
     } else if (c == '"' || (c == '\'' && !is_behind_operand_)) {
       open_ = c;
-      is_behind_operand_ = false;  // nor is it behind the text: a doubled quote goes on with that
+      is_behind_operand_ = false;  // behind the text neither: a doubled quote goes on with it
     } else {
       is_behind_operand_ = std::isalnum(static_cast<unsigned char>(c)) || std::string_view("_.)]}'").contains(c);
     }
