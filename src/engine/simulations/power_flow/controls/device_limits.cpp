@@ -26,8 +26,7 @@ int DeviceLimits::state_of(const DeviceControl& control, std::size_t number) {
   const double miss = formulation_.miss(control.wanted);
   if (control.state >= 0 && control.limits[control.state].side != 0) {
     const bool is_within_reach = control.limits[control.state].side * miss < -noise_;
-    // The rating of a converter stands behind the range of its droop, and outranks it.
-    return is_within_reach ? DeviceControl::following : std::max(control.state, exceeded_limit(control, {}));
+    return is_within_reach ? DeviceControl::following : control.state;
   }
   if (holds_voltage(control) && formulation_.is_held(control.wanted.terms[0].of)) {
     return DeviceControl::following;  // it takes over when they give up

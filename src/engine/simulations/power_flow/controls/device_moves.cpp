@@ -53,13 +53,12 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     moves.push_back({i, next});
   }
   if (moves.empty()) return false;
-  std::vector<int> states;
-  for (const DeviceControl& control : controls) states.push_back(control.state);
-  last_states_ = states;
+  last_states_.clear();
+  for (const DeviceControl& control : controls) last_states_.push_back(control.state);
   noise_ = state.noise;
   moves_ = std::move(moves);
   make_moves(problem, V);
-  return !std::ranges::equal(controls, states, {}, &DeviceControl::state);  // together they may have to stay
+  return true;
 }
 
 void DeviceMoves::make_moves(IslandProblem& problem, arma::cx_vec& V) {
