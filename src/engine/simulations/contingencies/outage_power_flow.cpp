@@ -6,9 +6,9 @@
 #include "engine/compiler/start_voltages.hpp"
 #include "engine/simulations/contingencies/network_outage.hpp"
 #include "engine/simulations/power_flow/ac_dc_island.hpp"
-#include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/multi_island_pf.hpp"
 #include "engine/simulations/power_flow/numerical_methods/methods.hpp"
+#include "engine/simulations/power_flow/odd_place.hpp"
 #include "engine/simulations/power_flow/power_flow.hpp"
 #include "engine/simulations/power_flow/remote_regulation.hpp"
 
@@ -131,7 +131,7 @@ NumericPowerFlowResults OutagePowerFlow::solve_rest(const std::optional<arma::ve
     if (turn) V %= arma::exp(arma::cx_vec(arma::zeros(turn->n_elem), *turn));
     NumericPowerFlowResults results =
         multi_island_pf_nc(circuit(), step_.options, V, {}, {known_islands_, &step_.results.V});
-    if (results.converged && !has_collapsed(results.V)) return results;
+    if (results.converged && !has_collapsed(circuit().bus_data, results.V)) return results;
   }
   // Where all methods have failed in the intact grid, one finds every outage that gives it a solution. It does so from
   // the usual start, unless converters or taps have to rest first.
@@ -148,7 +148,7 @@ bool OutagePowerFlow::can_shed(const arma::vec& power, const NumericPowerFlowRes
   const arma::cx_vec S = circuit().get_power_injections_pu() - power / circuit().Sbase;
   const NumericPowerFlowResults results =
       multi_island_pf_nc(circuit(), step_.options, start_from(circuit(), solved.V), S, {known_islands_, &solved.V});
-  return results.converged && !has_collapsed(results.V);
+  return results.converged && !has_collapsed(circuit().bus_data, results.V);
 }
 
 }  // namespace zelk

@@ -5,7 +5,7 @@
 
 #include "engine/core/format.hpp"
 #include "engine/core/logger.hpp"
-#include "engine/simulations/power_flow/formulations/power.hpp"
+#include "engine/simulations/power_flow/odd_place.hpp"
 
 namespace zelk {
 
@@ -81,8 +81,10 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPo
   std::vector<Supply> supply = find_supply(circuit);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
     if (!is_customer(loads, i)) continue;
+    const auto bus = static_cast<arma::uword>(loads.bus_idx[i]);
     const bool is_lowered = demand(served, i) < demand(loads, i);
-    if (is_lowered || std::abs(results.V(loads.bus_idx[i])) < lowest_ordinary_voltage) supply[i] = Supply::None;
+    const bool has_collapsed = std::abs(results.V[bus]) < lowest_ordinary_voltage(circuit.bus_data, bus);
+    if (is_lowered || has_collapsed) supply[i] = Supply::None;
   }
   return supply;
 }

@@ -21,21 +21,28 @@ enum class From {
   RestingDevices,  // the same, with the devices where they stand as far as the grid can do without them
   LinearAngles,    // those without load at the angles of the linear power flow, with machines that deliver all they
                    // have: where their set points can't be reached, no solution tells who is too weak for them
+  IdleDevices,     // resting ones, which stay where they are: the log names the set points that this gives up
 };
 
 const char* text_of(From from) {
-  return from == From::Voltages ? "" : from == From::RestingDevices ? "from resting devices" : "from linear angles";
+  switch (from) {
+    case From::Voltages:
+      return "";
+    case From::LinearAngles:
+      return "from linear angles";
+    default:
+      return "from resting devices";
+  }
 }
 
 struct Way {
   SolverType method;
   From from;
-  bool slack_starts_alone = false;
 };
 
 /// Newton's method finds what is near, so that another start does more than another method: resting devices are the
 /// best one. The holomorphic embedding follows some remote controls further. Linear angles help where machines are too
-/// weak for their set points, and a slack bus that starts alone where losses are large.
+/// weak for their set points.
 std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const IslandProblem& problem) {
   using enum SolverType;
   const SolverType next = options.retry_with_other_methods ? NR : options.solver_type;
@@ -47,24 +54,18 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
     if (has_devices) ways.push_back({next, From::RestingDevices});
     ways.push_back({next, From::LinearAngles});
   }
-  const Way last = has_devices ? Way{PowellDogLeg, From::RestingDevices, true} : Way{HELM, From::Voltages, true};
-  if (options.retry_with_other_methods && options.solver_type != last.method) ways.push_back(last);
+  if (options.retry_with_other_methods)
+    ways.push_back(has_devices ? Way{NR, From::IdleDevices} : Way{HELM, From::Voltages});
   return ways;
 }
 
-/// The voltages without load, at the angles of the linear power flow where that has a solution.
-arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
-  const arma::cx_vec without_load = no_load_voltages(problem, V);
-  const auto linear = solve_dc_power_flow(problem, without_load);
-  return linear ? linear->V : without_load;
-}
-
 /// Lets all devices rest that may. False where none may.
-bool rest(std::vector<DeviceControl>& controls) {
+bool rest(std::vector<DeviceControl>& controls, bool for_good) {
   bool has_changed = false;
   for (DeviceControl& control : controls) {
     if (!control.can_rest) continue;
     control.state = DeviceControl::resting;
+    control.gave_up = for_good && is_tap(control);
     has_changed = true;
   }
   return has_changed;
@@ -119,9 +120,9 @@ class Search {
  private:
   void go(const Way& way, bool is_last) {
     IslandProblem problem = problem_;
-    if (way.from == From::RestingDevices && !rest(problem.devices.controls) && !is_last) return;
+    const bool for_good = way.from == From::IdleDevices;
+    if ((way.from == From::RestingDevices || for_good) && !rest(problem.devices.controls, for_good) && !is_last) return;
     problem.machines_start_at_limits = way.from == From::LinearAngles;
-    problem.slack_starts_alone = way.slack_starts_alone;
     problem.may_collapse = is_last;
     attempt(way, std::move(problem), way.from == From::LinearAngles ? at_linear_angles(problem_, V0_) : V0_);
   }

@@ -61,8 +61,10 @@ arma::cx_vec follow(const std::vector<Path>& strongest_first, const IslandProble
   const SimulationIndices& buses = problem.indices;
   Differences magnitudes(V.n_elem);
   Differences angles(V.n_elem);
-  const arma::uvec dc = arma::find(problem.circuit.bus_data.is_dc);
-  const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv, dc);
+  const BusData& data = problem.circuit.bus_data;
+  const arma::uvec dc = arma::find(data.is_dc);
+  const arma::uvec dc_held = arma::find(data.is_dc != 0 && data.set_points > 0.0);
+  const arma::uvec held = arma::join_cols(buses.vd, buses.pv, buses.pqv, dc_held);
   for (const auto bus : held) magnitudes.give(bus, std::log(std::abs(V[bus])));
   for (const auto bus : arma::join_cols(buses.vd, dc).eval()) angles.give(bus, std::arg(V[bus]));
   for (const Path& way : strongest_first) {
@@ -99,13 +101,16 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   return without_load;
 }
 
-// Without load all powers are open, and large ones hide what a small transformer leaves: the sum shows it. Whoever
-// leaves less than half of them comes from a solution nearby, and needs no other start beside it.
+// Without load all powers are open. Whoever leaves less than half of them comes from a solution nearby.
 arma::cx_vec find_start(const IslandProblem& problem, const arma::cx_vec& V) {
-  const double open = ac_mismatch(problem, V).total;
-  if (open < 0.5 * arma::accu(arma::abs(problem.S))) return V;
-  arma::cx_vec without_load = no_load_voltages(problem, V);
-  return ac_mismatch(problem, without_load).total < open ? without_load : V;
+  const bool is_near = ac_mismatch(problem, V).total < 0.5 * arma::accu(arma::abs(problem.S));
+  return is_near ? V : no_load_voltages(problem, V);
+}
+
+arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
+  const arma::cx_vec without_load = no_load_voltages(problem, V);
+  const auto linear = solve_dc_power_flow(problem, without_load);
+  return linear ? linear->V : without_load;
 }
 
 }  // namespace zelk

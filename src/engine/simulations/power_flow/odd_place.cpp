@@ -1,21 +1,30 @@
 #include "engine/simulations/power_flow/odd_place.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
+bool has_collapsed(const BusData& buses, const arma::cx_vec& V) {
+  const auto is_collapsed = [&](arma::uword i) { return std::abs(V[i]) < lowest_ordinary_voltage(buses, i); };
+  return std::ranges::any_of(arma::find(V).eval(), is_collapsed);
+}
+
 std::optional<OddPlace> find_odd_place(const arma::cx_mat& V, const arma::vec& tap_angle,
                                        const NumericalCircuit& circuit, const std::string& node) {
   constexpr double highest_ordinary_voltage = 1.5;
-  const auto [lowest, highest] = std::ranges::minmax_element(V, {}, [](const auto& v) { return std::norm(v); });
-  const auto odd_bus = [&](const char* where, const std::complex<double>* at) {
-    return OddPlace{"has a " + node + where, circuit.bus_data.names[(at - V.begin()) % V.n_rows], std::abs(*at)};
+  const BusData& buses = circuit.bus_data;
+  const auto odd_bus = [&](const char* where, arma::uword i) {
+    return OddPlace{"has a " + node + where, buses.names[i % V.n_rows], std::abs(V[i])};
   };
-  if (std::abs(*lowest) < lowest_ordinary_voltage) return odd_bus(" below half its nominal voltage", lowest);
-  if (std::abs(*highest) > highest_ordinary_voltage) {
+  const auto fullness = [&](arma::uword i) { return std::abs(V[i]) / lowest_ordinary_voltage(buses, i % V.n_rows); };
+  const arma::uword lowest = std::ranges::min(std::views::iota(arma::uword{0}, V.n_elem), {}, fullness);
+  if (fullness(lowest) < 1.0) return odd_bus(" below half its nominal voltage", lowest);
+  const arma::uword highest = arma::abs(V).eval().index_max();
+  if (std::abs(V[highest]) > highest_ordinary_voltage) {
     return odd_bus(" above one and a half times its nominal voltage", highest);
   }
   const PassiveBranchData& branches = circuit.passive_branch_data;

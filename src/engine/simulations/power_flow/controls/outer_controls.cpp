@@ -10,6 +10,7 @@
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/no_load_voltages.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
+#include "engine/simulations/power_flow/odd_place.hpp"
 
 namespace zelk {
 
@@ -22,7 +23,12 @@ OuterControls::OuterControls(IslandProblem& problem, arma::cx_vec& V, const Link
   add(std::make_unique<ReactiveLimits>(problem, V, links, options.control_q));
   add(std::make_unique<VoltageDroop>(problem, V));
   if (formulation) add(std::make_unique<DeviceMoves>(*formulation, problem));
-  if (options.distributed_slack) add(std::make_unique<SharedSlack>(problem, V));
+  if (options.distributed_slack) {
+    auto slack = std::make_unique<SharedSlack>(problem, V);
+    Logger silent;
+    slack->act(problem, solved_state(problem, at_linear_angles(problem, V), 0.0), V, silent);
+    add(std::move(slack));
+  }
   add(std::make_unique<SteppedShunts>(problem));
   if (are_active()) tolerance_ = std::min(tolerance_, control_noise);
 }
@@ -70,8 +76,8 @@ void OuterControls::mark(std::vector<SettledBus>& buses) const {
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
                                   const PowerFlowOptions& options, Logger& logger,
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
-  constexpr int most_rounds = 100;            // far more than controls take that ever settle
-  constexpr double finest_tolerance = 1e-10;  // per unit: rounding leaves nearly as much
+  constexpr int most_rounds = 100;           // far more than controls take that ever settle
+  constexpr double finest_tolerance = 1e-9;  // per unit: rounding leaves nearly as much
   double tolerance = controls.tolerance();
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
@@ -80,29 +86,27 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
   const auto run = [&] {
     SolverOutcome outcome = solve(V, tolerance);
     outcome.iterations = iterations += outcome.iterations;
-    outcome.converged = outcome.converged && !(has_to_stand && has_collapsed(V));
+    outcome.converged = outcome.converged && !(has_to_stand && has_collapsed(problem.circuit.bus_data, V));
     return outcome;
   };
-  const arma::cx_vec first_V = V;
-  const arma::vec first_u = problem.devices.u;
+  const auto state = [&] { return std::tie(V, problem.devices.u); };
+  const std::tuple<arma::cx_vec, arma::vec> first = state();
   for (int round = 0; round < most_rounds; ++round) {
-    const arma::cx_vec start = V;
+    const std::tuple<arma::cx_vec, arma::vec> start = state();
     SolverOutcome outcome = run();
     if (!outcome.converged && round > 0) {  // the last state may have led astray
-      V = first_V;
-      problem.devices.u = first_u;
+      state() = first;
       outcome = run();
     }
     if (!outcome.converged) {
-      const arma::cx_vec last = std::exchange(V, start);
+      const arma::cx_vec last = V;
+      state() = start;
       if (controls.retreat(problem, V)) continue;
       V = last;
       return outcome;
     }
     if (controls.act(problem, V, outcome.error, logger)) {
-      // A machine that gives up a voltage may leave more power open than there is in the grid, and from such a point a
-      // solver may go anywhere. Devices that are solved with the grid go on from where they are.
-      if (problem.devices.is_empty()) V = find_start(problem, V);
+      if (has_collapsed(problem.circuit.bus_data, V)) state() = first;  // which has changed since
       // However little has changed, the solver has to follow before the controls look again.
       tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * ac_mismatch(problem, V).error));
       continue;

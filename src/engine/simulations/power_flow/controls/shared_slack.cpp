@@ -6,8 +6,8 @@
 //
 // Whoever delivers more changes the losses, so that only a part of it arrives: the last two solutions tell which.
 // The slack buses, whose power is free, are then left with their own part. Several of them share it as the angles ask.
-// Before the first solution nothing is known of the losses: with Scalc = 0 all share the rest, so that the slack buses
-// needn't deliver it alone.
+// So that these needn't deliver it alone at first, all share what is missing without losses, with Scalc = 0, and then
+// the losses of the linear power flow.
 // Usual terms: distributed slack, participation factors.
 
 #include "engine/simulations/power_flow/controls/shared_slack.hpp"
@@ -39,7 +39,6 @@ SharedSlack::SharedSlack(const IslandProblem& problem) {
 }
 
 SharedSlack::SharedSlack(IslandProblem& problem, const arma::cx_vec& V) : SharedSlack(problem) {
-  if (problem.slack_starts_alone) return;
   const arma::vec specified = arma::real(injections_at(problem.S, problem.I, problem.Y, arma::abs(V)));
   for (Area& area : areas_) share(area, -arma::accu(specified(area.buses)), problem);
 }

@@ -12,7 +12,7 @@ class SharedSlack final : public Control {
  public:
   /// For whoever asks for shares alone.
   explicit SharedSlack(const IslandProblem& problem);
-  /// Shares what is missing at these voltages without losses, unless the slack starts alone.
+  /// Shares what is missing at these voltages without losses.
   SharedSlack(IslandProblem& problem, const arma::cx_vec& V);
 
   const char* name() const override { return "the shared slack"; }

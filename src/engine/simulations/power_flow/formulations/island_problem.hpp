@@ -36,8 +36,7 @@ struct IslandProblem {
   arma::ivec regulated_bus{};  // whose voltage the reactive power of each bus serves, -1: none; empty: its own
   arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
-  bool slack_starts_alone = false;  // with all that a shared slack has to deliver
-  bool may_collapse = false;        // a state at which no grid runs is better than none
+  bool may_collapse = false;  // a state at which no grid runs is better than none
   std::vector<DeviceChange> changes{};
 
   /// Has a device of the circuit feed in S + conj(I + Y Vm) Vm more. Results and studies know it from then on.

@@ -153,13 +153,12 @@ void PfAcDcWithNegativePoles::choose_unknowns() {
   for (const AcDcConverter& c : devices().converters) first_control_row_ += c.has_negative_pole ? 2 : 1;
 }
 
-/// One device holds a voltage: a machine, else the first one that wants to. Where the reactive power of a bus serves
-/// the voltage of another one, its own stays free.
+/// One device holds a voltage: a machine, else the first one that wants to.
 void PfAcDcWithNegativePoles::choose_equations() {
   magnitude_is_held_.resize(at_.V.n_elem);
   std::vector<bool> angle_is_held(at_.V.n_elem);
   for (arma::uword bus = 0; bus < at_.V.n_elem; ++bus) {
-    magnitude_is_held_[bus] = Vm_column_[bus] < 0 || (!is_dc(bus) && Q_row_[bus] < 0);
+    magnitude_is_held_[bus] = Vm_column_[bus] < 0;
     angle_is_held[bus] = Va_column_[bus] < 0;
   }
   equations_.clear();

@@ -47,10 +47,6 @@ bool is_voltage_sane(const arma::cx_vec& V) {
   return std::ranges::all_of(V, [](const auto& v) { return std::norm(v) < 1e12; });
 }
 
-bool has_collapsed(const arma::cx_vec& V) {
-  return std::ranges::any_of(V, [](const auto& v) { return v != 0.0 && std::abs(v) < lowest_ordinary_voltage; });
-}
-
 double infinity_norm(const arma::vec& values) {
   double largest = 0.0;
   for (const double value : values) {

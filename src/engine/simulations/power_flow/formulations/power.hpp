@@ -34,12 +34,6 @@ arma::vec compute_mismatch(const arma::cx_vec& Scalc, const arma::cx_vec& Sbus, 
 /// Every voltage is finite and below a million per unit.
 bool is_voltage_sane(const arma::cx_vec& V);
 
-/// No grid runs at a lower voltage (per unit), though its equations have such solutions too.
-inline constexpr double lowest_ordinary_voltage = 0.5;
-
-/// Whether a live bus has one.
-bool has_collapsed(const arma::cx_vec& V);
-
 /// Largest absolute value; NaN when there is one (a plain maximum would skip it and report success).
 double infinity_norm(const arma::vec& values);
 

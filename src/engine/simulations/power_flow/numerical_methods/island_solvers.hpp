@@ -28,12 +28,13 @@ struct DcSolution {
 struct LinearGrid {
   arma::vec b;  // of each branch
   LinearAdmittanceMatrices matrices;
-  arma::vec P;  // injected, phase shifters included
-  arma::vec tau;
+  arma::vec P;    // injected, phase shifters included
+  arma::vec tau;  // without whole turns
   arma::uvec F;
   arma::uvec T;
 
-  LinearGrid(const IslandProblem& problem, const arma::vec& Vm);
+  /// Near these voltages.
+  LinearGrid(const IslandProblem& problem, const arma::cx_vec& V);
 
   /// Power into each branch at these angles, or voltages of DC buses.
   arma::vec flows(const arma::vec& x) const { return b % (x(F) - x(T) - tau); }

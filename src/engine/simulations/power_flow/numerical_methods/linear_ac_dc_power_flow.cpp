@@ -284,7 +284,7 @@ std::optional<DcSolution> solve_linear_ac_dc(IslandProblem& problem, const arma:
   problem.S -= problem.devices.injected;
   problem.devices.injected.zeros();
 
-  const LinearGrid grid(problem, arma::abs(V0));
+  const LinearGrid grid(problem, V0);
   LinearSystem system(problem, V0);
   if (!system.solve(grid.matrices.Bbus, grid.P) || !system.report(logger)) return std::nullopt;
 

@@ -12,6 +12,8 @@
 //
 // See B. Stott, J. Jardim and O. Alsaç, "DC Power Flow Revisited", 2009.
 
+#include <numbers>
+
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
@@ -39,22 +41,25 @@ Mismatch ac_mismatch(const IslandProblem& problem, const arma::cx_vec& V) {
   return {infinity_norm(f), buses[arma::abs(f).index_max()], arma::accu(arma::abs(f))};
 }
 
-LinearGrid::LinearGrid(const IslandProblem& problem, const arma::vec& Vm)
+LinearGrid::LinearGrid(const IslandProblem& problem, const arma::cx_vec& V)
     : b(compute_linear_susceptances(problem.circuit.passive_branch_data,
                                     problem.circuit.active_branch_data.tap_module)),
       matrices(compute_linear_admittances(b, problem.circuit.get_connectivity_matrices())),
-      P(arma::real(injections_at(problem.S, problem.I, problem.Y, Vm))),
+      P(arma::real(injections_at(problem.S, problem.I, problem.Y, arma::abs(V)))),
       tau(problem.circuit.active_branch_data.tap_angle),
       F(problem.admittances->F),
       T(problem.admittances->T) {
-  P += matrices.Bf.t() * tau - arma::real(problem.admittances->Yshunt_bus) % arma::square(Vm);
+  constexpr double turn = 2.0 * std::numbers::pi;
+  const arma::vec Va = arma::arg(V);
+  tau += turn * arma::round((Va(F) - Va(T) - tau) / turn);
+  P += matrices.Bf.t() * tau - arma::real(problem.admittances->Yshunt_bus) % arma::square(arma::abs(V));
 }
 
 std::optional<DcSolution> solve_dc_power_flow(const IslandProblem& problem, const arma::cx_vec& V0, int verbose) {
   const SimulationIndices& buses = problem.indices;
   const arma::vec Vm = arma::abs(V0);
   arma::vec Va = arma::arg(V0);
-  const LinearGrid grid(problem, Vm);
+  const LinearGrid grid(problem, V0);
   const arma::sp_mat Bred = grid.matrices.get_Bred(buses.no_slack);
   const arma::vec rhs = grid.P(buses.no_slack) - grid.matrices.get_Bslack(buses.no_slack, buses.vd) * Va(buses.vd);
   if (verbose > 1) {
