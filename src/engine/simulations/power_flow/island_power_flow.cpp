@@ -21,23 +21,15 @@ enum class From {
   RestingDevices,  // the same, with the devices where they stand as far as the grid can do without them
   LinearAngles,    // those without load at the angles of the linear power flow, with machines that deliver all they
                    // have: where their set points can't be reached, no solution tells who is too weak for them
-  IdleDevices,     // resting ones, which stay where they are: the log names the set points that this gives up
 };
 
 const char* text_of(From from) {
-  switch (from) {
-    case From::Voltages:
-      return "";
-    case From::LinearAngles:
-      return "from linear angles";
-    default:
-      return "from resting devices";
-  }
+  return from == From::Voltages ? "" : from == From::RestingDevices ? "from resting devices" : "from linear angles";
 }
 
 struct Way {
   SolverType method;
-  From from;
+  From from = From::Voltages;
 };
 
 /// Newton's method finds what is near, so that another start does more than another method: resting devices are the
@@ -54,8 +46,7 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
     if (has_devices) ways.push_back({next, From::RestingDevices});
     ways.push_back({next, From::LinearAngles});
   }
-  if (options.retry_with_other_methods)
-    ways.push_back(has_devices ? Way{NR, From::IdleDevices} : Way{HELM, From::Voltages});
+  if (options.retry_with_other_methods) ways.push_back(has_devices ? Way{NR, From::RestingDevices} : Way{HELM});
   return ways;
 }
 
@@ -120,8 +111,7 @@ class Search {
  private:
   void go(const Way& way, bool is_last) {
     IslandProblem problem = problem_;
-    const bool for_good = way.from == From::IdleDevices;
-    if ((way.from == From::RestingDevices || for_good) && !rest(problem.devices.controls, for_good) && !is_last) return;
+    if (way.from == From::RestingDevices && !rest(problem.devices.controls, is_last) && !is_last) return;
     problem.machines_start_at_limits = way.from == From::LinearAngles;
     problem.may_collapse = is_last;
     attempt(way, std::move(problem), way.from == From::LinearAngles ? at_linear_angles(problem_, V0_) : V0_);
