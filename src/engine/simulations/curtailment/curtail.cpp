@@ -97,8 +97,8 @@ class Curtailment {
   Merit merit(const arma::vec& p) const { return find_merit(best_->congestions, fleet_, p); }
 
   /// The less the better: outages without a solution, then whether there are overloads, then the merit.
-  std::tuple<std::size_t, bool, double> rank(const Look& look) const {
-    return {count_unsolved(look), !is_safe(look.congestions), find_merit(look.congestions, fleet_, look.p).MW};
+  std::pair<std::size_t, std::pair<bool, double>> rank(const Look& look) const {
+    return {count_unsolved(look), find_merit(look.congestions, fleet_, look.p).rank()};
   }
 
   /// Under the dispatch that was looked at, not only under another one.
@@ -112,21 +112,28 @@ class Curtailment {
     if (!next) return false;
     const bool is_better = !best_ || rank(*next) < rank(*best_);
     if (is_better) std::swap(best_, next);
-    if (next) learn(std::move(next->congestions));
+    if (next) learn(std::move(*next));
     return is_better;
   }
 
   /// Adds what another dispatch has congested. Flows that are safe here may rise to their ratings, though relief aims
   /// lower. Where an outage has a solution here and none there, the boundary is looked for halfway between.
-  void learn(Congestions others) {
-    for (Congestion& congestion : others) {
-      congestion.is_overload = false;
+  void learn(Look other) {
+    const arma::sp_vec way(other.p - best_->p);
+    for (Congestion& congestion : other.congestions) {
+      const double excess = congestion.excess_at(other.p);
       const double size = congestion.size_at(best_->p);
+      congestion.is_overload = false;
       if (!congestion.branch) congestion.limit = 0.5 * (std::max(size, 0.0) + congestion.size);
       if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
+      if (!is_solved() || !congestion.branch) continue;
+      for (Congestion& known : std::ranges::equal_range(best_->congestions, congestion.key(), {}, &Congestion::key)) {
+        known.grow(best_->p, way, excess - known.excess_at(other.p));
+      }
     }
     Congestions all;
-    std::ranges::set_union(best_->congestions, others, std::back_inserter(all), {}, &Congestion::key, &Congestion::key);
+    std::ranges::set_union(best_->congestions, other.congestions, std::back_inserter(all), {}, &Congestion::key,
+                           &Congestion::key);
     best_->congestions = std::move(all);
   }
 
@@ -206,7 +213,7 @@ class Curtailment {
 
       if (take(look(*p))) {
         region = std::max(region, 2.0 * step);
-      } else if (merit(*p).MW < present.MW) {  // the program was wrong about flows that it knew
+      } else if (merit(*p).rank() < present.rank()) {
         region = step / 4.0;
       }
     }
@@ -228,7 +235,7 @@ class Curtailment {
       std::optional<Look> next = look(*p);
       if (!next) return false;
       if (count_unsolved(*next) < unsolved) return take(std::move(next));
-      learn(std::move(next->congestions));
+      learn(std::move(*next));
     }
     return false;
   }

@@ -20,6 +20,9 @@ struct Merit {
   double MW = 0.0;         // of redispatch that would be as bad
   double overloads = 0.0;  // their part of it
   std::size_t n_overloads = 0;
+
+  /// The less the better: a grid without overloads comes first.
+  std::pair<bool, double> rank() const { return {n_overloads > 0, MW}; }
 };
 
 Merit find_merit(const Congestions& congestions, const Fleet& fleet, const arma::vec& p);

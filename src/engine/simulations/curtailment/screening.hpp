@@ -48,6 +48,12 @@ struct Congestion {
     slopes = std::move(by_power);
     at_rest = size - arma::dot(*slopes, p);
   }
+  /// Makes it larger by `more` at a `way` from the dispatch `p` by the least change of its slopes.
+  void grow(const arma::vec& p, const arma::sp_vec& way, double more) {
+    const arma::sp_vec change = more / arma::dot(way, way) * way;
+    slopes = std::make_shared<arma::sp_vec>(*slopes + change);
+    at_rest -= arma::dot(change, p);
+  }
   double size_at(const arma::vec& p) const { return at_rest + arma::dot(*slopes, p); }
   double excess_at(const arma::vec& p) const { return size_at(p) - limit; }
 
