@@ -391,6 +391,27 @@ def test_no_more_is_lowered_for_an_outage_without_a_solution_where_parks_hold_th
     assert results.solved and sum(results.redispatched_p) == pytest.approx(191, abs=1)
 
 
+@pytest.mark.parametrize("dead_band", [0, 0.02])
+def test_parks_that_answer_to_the_voltage_are_lowered_no_more_than_needed(dead_band):
+    """Each of two feeders brings 14 of 20 MW to a station. Its transformer holds the voltage and is overloaded as well,
+    until the feeders are not."""
+    grid, bus = make_grid("CSAB", [("SA", 0.2, 14), ("SB", 0.2, 14)])
+    transformer = pz.Transformer2W(nt=1, bus_from=bus["C"], bus_to=bus["S"], x=0.4, rate=29)
+    transformer.tap_module_control_mode.fill(pz.TapModuleControl.Vm)
+    transformer.regulation_bus = bus["S"]
+    grid.add_transformer(transformer)
+    droop = {"control_mode": pz.GeneratorControlMode.QVDroop, "k_droop": 30, "dead_band": dead_band}
+    for line in grid.lines:
+        line.R = 0.2
+        grid.add_generator(pz.Generator(nt=1, bus=line.bus_to, P=20, Qmin=-3.3, Qmax=3.3, tpe="Solar", **droop))
+    results = pz.single_snapshot_curtailment(grid, **QUIET)
+    assert results.solved and sum(results.displacements) == pytest.approx(-12, abs=0.5)
+    for unit, power in zip(grid.generators, results.redispatched_p, strict=True):
+        unit.P.fill(power)
+    flows = pz.multi_island_pf(grid)
+    assert max(abs(flows.St[0]) / [14, 14, 29]) < 1.001
+
+
 @pytest.mark.parametrize("village", [0, 8.5])
 @pytest.mark.parametrize(
     ("x", "order", "starts"), [(0.01, None, False), (0.0115, "reduce_first", False), (0.0085, "alleviate_first", True)]

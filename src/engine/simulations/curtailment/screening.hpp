@@ -48,7 +48,7 @@ struct Congestion {
     slopes = std::move(by_power);
     at_rest = size - arma::dot(*slopes, p);
   }
-  /// Makes it larger by `more` at a `way` from the dispatch `p` by the least change of its slopes.
+  /// Has it grow by `more` on the `way` from the dispatch `p` on, where it stays what it is.
   void grow(const arma::vec& p, const arma::sp_vec& way, double more) {
     const arma::sp_vec change = more / arma::dot(way, way) * way;
     slopes = std::make_shared<arma::sp_vec>(*slopes + change);
