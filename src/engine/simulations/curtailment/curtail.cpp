@@ -124,14 +124,13 @@ class Curtailment {
   void learn(Look other) {
     const arma::sp_vec way(other.p - best_->p);
     for (Congestion& congestion : other.congestions) {
-      const double excess = congestion.excess_at(other.p);
       const double size = congestion.size_at(best_->p);
       congestion.is_overload = false;
       if (!congestion.branch) congestion.limit = 0.5 * (std::max(size, 0.0) + congestion.size);
       if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
       if (!is_solved() || !congestion.branch) continue;
       for (Congestion& known : std::ranges::equal_range(best_->congestions, congestion.key(), {}, &Congestion::key)) {
-        known.grow(best_->p, way, excess - known.excess_at(other.p));
+        known.grow(best_->p, way, congestion.size_at(other.p) - known.size_at(other.p));
       }
     }
     Congestions all;
