@@ -119,15 +119,15 @@ class Curtailment {
     return is_better;
   }
 
-  /// Adds what another dispatch has congested. Flows that are safe here may rise to their ratings, though relief aims
-  /// lower. Where an outage has a solution here and none there, the boundary is looked for halfway between.
+  /// Adds what another dispatch has congested, and mends the slopes of the flows that are known. Where an outage has a
+  /// solution here and none there, the boundary is looked for halfway between.
   void learn(Look other) {
     const arma::sp_vec way(other.p - best_->p);
     for (Congestion& congestion : other.congestions) {
       const double size = congestion.size_at(best_->p);
       congestion.is_overload = false;
       if (!congestion.branch) congestion.limit = 0.5 * (std::max(size, 0.0) + congestion.size);
-      if (size > congestion.limit) congestion.limit = std::max(size, (1.0 - clearance) * congestion.rating);
+      congestion.limit = std::max(congestion.limit, size);
       if (!is_solved() || !congestion.branch) continue;
       for (Congestion& known : std::ranges::equal_range(best_->congestions, congestion.key(), {}, &Congestion::key)) {
         known.grow(best_->p, way, congestion.size_at(other.p) - known.size_at(other.p));
