@@ -11,9 +11,9 @@
 //               the generators as they do there: see least_curtailment.hpp
 //     step      a look at it. Where it is better, it becomes the best one, and the region grows; else the next program
 //               knows the flows that this dispatch has congested, and the region shrinks if it would still take it
-//     slopes    leave out how taps and inverters answer. While the best dispatch p is safe, each flow's change by
-//                   (excess after another dispatch q - what they had promised) (q - p) / |q - p|²
-//               which is the least change that makes them right about both: Broyden's method
+//     slopes    of a flow leave out what taps and inverters answer. While the best dispatch p is safe, they change by
+//                   (flow under another dispatch q - what they promised there) (q - p) / |q - p|²
+//               which is the least that makes them right about both: Broyden's method
 //     end       the program promises next to nothing, and relief that goes further gives no outage a solution
 //
 // Fewer outages without a solution, and then a grid without overloads, come before any merit. Each dispatch that is
