@@ -79,12 +79,11 @@ std::vector<Supply> find_supply(const NumericalCircuit& circuit, const NumericPo
   const LoadData& loads = circuit.load_data;
   const LoadData& served = results.after_controls(circuit.load_data);
   std::vector<Supply> supply = find_supply(circuit);
+  const arma::uvec has_collapsed = arma::abs(results.V) < lowest_voltages(circuit.bus_data);
   for (std::size_t i = 0; i < loads.nelm; ++i) {
     if (!is_customer(loads, i)) continue;
-    const auto bus = static_cast<arma::uword>(loads.bus_idx[i]);
     const bool is_lowered = demand(served, i) < demand(loads, i);
-    const bool has_collapsed = std::abs(results.V[bus]) < lowest_ordinary_voltage(circuit.bus_data, bus);
-    if (is_lowered || has_collapsed) supply[i] = Supply::None;
+    if (is_lowered || has_collapsed[loads.bus_idx[i]]) supply[i] = Supply::None;
   }
   return supply;
 }

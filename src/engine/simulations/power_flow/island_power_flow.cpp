@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <ranges>
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
@@ -50,16 +51,14 @@ std::vector<Way> ways_to_a_solution(const PowerFlowOptions& options, const Islan
   return ways;
 }
 
-/// Lets all devices rest that may. False where none may.
-bool rest(std::vector<DeviceControl>& controls, bool for_good) {
-  bool has_changed = false;
-  for (DeviceControl& control : controls) {
-    if (!control.can_rest) continue;
+/// Has all devices rest that may, some of them for good. False where none may.
+bool rest(std::vector<DeviceControl>& controls, bool taps_stay) {
+  auto may_rest = controls | std::views::filter(&DeviceControl::can_rest);
+  for (DeviceControl& control : may_rest) {
     control.state = DeviceControl::resting;
-    control.gave_up = for_good && is_tap(control);
-    has_changed = true;
+    control.gave_up = taps_stay && is_tap(control);
   }
-  return has_changed;
+  return !may_rest.empty();
 }
 
 // What a result is worth ---------------------------------------------------------------------------------------------
@@ -110,20 +109,19 @@ class Search {
 
  private:
   void go(const Way& way, bool is_last) {
-    IslandProblem problem = problem_;
-    if (way.from == From::RestingDevices && !rest(problem.devices.controls, is_last) && !is_last) return;
-    problem.machines_start_at_limits = way.from == From::LinearAngles;
-    problem.may_collapse = is_last;
-    attempt(way, std::move(problem), way.from == From::LinearAngles ? at_linear_angles(problem_, V0_) : V0_);
-  }
-
-  void attempt(const Way& way, IslandProblem problem, arma::cx_vec V) {
     const SolverType method = way.method;
     constexpr double garbage = 0.1;  // per unit, as the log says
+    IslandProblem problem = problem_;
     PowerFlowOptions options = options_;
-    // It may be the resting devices that leave the grid without a solution: they move as soon as powers nearly balance.
-    if (way.from == From::RestingDevices) options.controls_start_tolerance = 0.1;
-    NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options, std::move(V));
+    if (way.from == From::RestingDevices) {
+      if (!rest(problem.devices.controls, is_last) && !is_last) return;
+      // It may be that they leave the grid without a solution: they move as soon as powers nearly balance.
+      options.controls_start_tolerance = 0.1;
+    }
+    problem.machines_start_at_limits = way.from == From::LinearAngles;
+    problem.may_collapse = is_last;
+    NumericPowerFlowResults results = solve_by(method, std::move(problem), links_, options,
+                                               way.from == From::LinearAngles ? at_linear_angles(problem_, V0_) : V0_);
     const bool is_asked_for = method == options_.solver_type;
     // The linear methods call their one solve a success. As a retry they must meet the tolerance like all others.
     if (is_linear(method) && !is_asked_for) results.converged = results.converged && results.norm_f <= tolerance_;

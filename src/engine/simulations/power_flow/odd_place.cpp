@@ -1,31 +1,21 @@
 #include "engine/simulations/power_flow/odd_place.hpp"
 
-#include <algorithm>
-#include <ranges>
-
 #include "engine/core/units.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 
 namespace zelk {
 
-bool has_collapsed(const BusData& buses, const arma::cx_vec& V) {
-  const auto is_collapsed = [&](arma::uword i) { return std::abs(V[i]) < lowest_ordinary_voltage(buses, i); };
-  return std::ranges::any_of(arma::find(V).eval(), is_collapsed);
-}
-
 std::optional<OddPlace> find_odd_place(const arma::cx_mat& V, const arma::vec& tap_angle,
                                        const NumericalCircuit& circuit, const std::string& node) {
   constexpr double highest_ordinary_voltage = 1.5;
-  const BusData& buses = circuit.bus_data;
+  const arma::mat Vm = arma::abs(V);
   const auto odd_bus = [&](const char* where, arma::uword i) {
-    return OddPlace{"has a " + node + where, buses.names[i % V.n_rows], std::abs(V[i])};
+    return OddPlace{"has a " + node + where, circuit.bus_data.names[i % V.n_rows], Vm[i]};
   };
-  const auto fullness = [&](arma::uword i) { return std::abs(V[i]) / lowest_ordinary_voltage(buses, i % V.n_rows); };
-  const arma::uword lowest = std::ranges::min(std::views::iota(arma::uword{0}, V.n_elem), {}, fullness);
-  if (fullness(lowest) < 1.0) return odd_bus(" below half its nominal voltage", lowest);
-  const arma::uword highest = arma::abs(V).eval().index_max();
-  if (std::abs(V[highest]) > highest_ordinary_voltage) {
-    return odd_bus(" above one and a half times its nominal voltage", highest);
+  const arma::mat fullness = Vm.each_col() / lowest_voltages(circuit.bus_data);
+  if (fullness.min() < 1.0) return odd_bus(" below half its nominal voltage", fullness.index_min());
+  if (Vm.max() > highest_ordinary_voltage) {
+    return odd_bus(" above one and a half times its nominal voltage", Vm.index_max());
   }
   const PassiveBranchData& branches = circuit.passive_branch_data;
   for (std::size_t k = 0; k < branches.nelm; ++k) {

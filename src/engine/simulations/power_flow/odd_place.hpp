@@ -6,12 +6,16 @@
 
 namespace zelk {
 
-/// No grid runs at a lower one (per unit), though its equations have such solutions too. Where the nominal voltage of a
-/// DC grid is given from pole to pole, it runs at half of it.
-inline double lowest_ordinary_voltage(const BusData& buses, arma::uword bus) { return buses.is_dc[bus] ? 0.25 : 0.5; }
+/// Voltages of the buses, per unit, below which no grid runs, though its equations have such solutions too. Where the
+/// nominal voltage of a DC grid is given from pole to pole, it runs at half of it.
+inline arma::vec lowest_voltages(const BusData& buses) {
+  return 0.5 - 0.25 * arma::conv_to<arma::vec>::from(buses.is_dc);
+}
 
-/// Whether a live bus has one.
-bool has_collapsed(const BusData& buses, const arma::cx_vec& V);
+/// Whether a live bus has less.
+inline bool has_collapsed(const BusData& buses, const arma::cx_vec& V) {
+  return arma::any(arma::abs(V) < lowest_voltages(buses) && V != 0.0);
+}
 
 /// Why no grid runs at a state that balances: beyond such a voltage or angle more of it means less power, or a
 /// flashover.

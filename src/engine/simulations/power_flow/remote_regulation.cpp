@@ -81,18 +81,6 @@ std::vector<std::size_t> find_blocked(const BusControl& control, const arma::sp_
   return blocked;
 }
 
-/// Names the units whose control bus counts for nothing.
-template <typename Units>
-void report_slack_units(const Units& units, const BusData& buses, const std::vector<BusMode>& types, Logger& logger) {
-  for (std::size_t k = 0; k < units.nelm; ++k) {
-    const auto [own, target] = std::pair(units.bus_idx[k], units.controllable_bus_idx[k]);
-    if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0 || own == target) continue;
-    if (types[own] != BusMode::Slack) continue;
-    logger.add_warning("A unit regulates its own bus: that is the slack bus, which keeps its voltage", units.names[k],
-                       "", buses.names[target]);
-  }
-}
-
 }  // namespace
 
 bool regulates_another(const NumericalCircuit& circuit) {
@@ -107,9 +95,18 @@ arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_m
   for (std::size_t bus = 0; bus < given.size(); ++bus) {
     if (buses.types[bus] == BusMode::Slack || island.bus_data.is_dc[bus]) given[bus] = buses.types[bus];
   }
-  report_slack_units(island.generator_data, island.bus_data, given, logger);
-  report_slack_units(island.battery_data, island.bus_data, given, logger);
-  report_slack_units(island.shunt_data, island.bus_data, given, logger);
+  const auto report_slack_units = [&](const auto& units) {
+    for (std::size_t k = 0; k < units.nelm; ++k) {
+      const auto [own, target] = std::pair(units.bus_idx[k], units.controllable_bus_idx[k]);
+      if (!units.active[k] || !units.controllable[k] || own < 0 || target < 0 || own == target) continue;
+      if (given[own] != BusMode::Slack) continue;
+      logger.add_warning("A unit regulates its own bus: that is the slack bus, which keeps its voltage", units.names[k],
+                         "", island.bus_data.names[target]);
+    }
+  };
+  report_slack_units(island.generator_data);
+  report_slack_units(island.battery_data);
+  report_slack_units(island.shunt_data);
   BusControl control = find_bus_control(island, given);
   Bits is_blocked(given.size());
   for (auto blocked = find_blocked(control, Ybus); !blocked.empty(); blocked = find_blocked(control, Ybus)) {

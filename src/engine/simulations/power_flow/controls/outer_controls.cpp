@@ -76,8 +76,7 @@ void OuterControls::mark(std::vector<SettledBus>& buses) const {
 SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, OuterControls& controls,
                                   const PowerFlowOptions& options, Logger& logger,
                                   const std::function<SolverOutcome(arma::cx_vec& V, double tolerance)>& solve) {
-  constexpr int most_rounds = 100;           // far more than controls take that ever settle
-  constexpr double finest_tolerance = 1e-9;  // per unit: rounding leaves nearly as much
+  constexpr int most_rounds = 100;  // far more than controls take that ever settle
   double tolerance = controls.tolerance();
   if (controls.are_active()) tolerance = std::max(tolerance, options.controls_start_tolerance);
   std::int64_t iterations = 0;
@@ -108,7 +107,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
     if (controls.act(problem, V, outcome.error, logger)) {
       if (has_collapsed(problem.circuit.bus_data, V)) state() = first;  // which has changed since
       // However little has changed, the solver has to follow before the controls look again.
-      tolerance = std::min(tolerance, std::max(finest_tolerance, 0.1 * ac_mismatch(problem, V).error));
+      tolerance = std::min(tolerance, std::max(balanced, 0.1 * ac_mismatch(problem, V).error));
       continue;
     }
     if (outcome.error <= controls.tolerance()) return outcome;

@@ -31,7 +31,7 @@ class PfAcDcWithNegativePoles : public PfFormulationTemplate {
   double current(const AcDcConverter& converter) const;
   /// By how much that changes along dx.
   double slope(const Equation& equation, const arma::vec& dx) const;
-  /// A machine or a device holds the voltage of this bus, or leaves it free for that of another one.
+  /// A machine or a device holds the voltage of this bus.
   bool is_held(arma::uword bus) const { return magnitude_is_held_[bus]; }
   /// Since the last restart.
   bool have_machines_moved() const { return types_ != problem_.indices.types; }

@@ -12,8 +12,6 @@
 //
 // See B. Stott, J. Jardim and O. Alsaç, "DC Power Flow Revisited", 2009.
 
-#include <numbers>
-
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/formulations/power.hpp"
 #include "engine/simulations/power_flow/numerical_methods/island_solvers.hpp"
@@ -49,9 +47,8 @@ LinearGrid::LinearGrid(const IslandProblem& problem, const arma::cx_vec& V)
       tau(problem.circuit.active_branch_data.tap_angle),
       F(problem.admittances->F),
       T(problem.admittances->T) {
-  constexpr double turn = 2.0 * std::numbers::pi;
   const arma::vec Va = arma::arg(V);
-  tau += turn * arma::round((Va(F) - Va(T) - tau) / turn);
+  tau += arma::datum::tau * arma::round((Va(F) - Va(T) - tau) / arma::datum::tau);
   P += matrices.Bf.t() * tau - arma::real(problem.admittances->Yshunt_bus) % arma::square(arma::abs(V));
 }
 
