@@ -79,7 +79,9 @@ void scale_costs(HighsLp& lp) {
   for (const double cost : lp.col_cost_) greatest = std::max(greatest, std::abs(cost));
   if (greatest == 0.0) return;
   const int exponent = std::ilogb(greatest);
-  for (double& cost : lp.col_cost_) cost = std::ldexp(cost, std::clamp(exponent, 0, greatest_exponent) - exponent);
+  const double unit = std::exp2(std::clamp(exponent, 0, greatest_exponent) - exponent);
+  for (double& cost : lp.col_cost_) cost *= unit;
+  lp.offset_ *= unit;
 }
 
 /// Replaces bounds by 0 where they are finite, and by `otherwise` where there are none.
@@ -237,13 +239,6 @@ HighsModelStatus branch_and_cut(Highs& highs) {
   return status == HighsStatus::kOk ? highs.getModelStatus() : HighsModelStatus::kNotset;
 }
 
-bool has_endless_integers(const HighsLp& lp) {
-  for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    if (is_endless_integer(lp, j)) return true;
-  }
-  return false;
-}
-
 bool has_answer(Highs& highs) {
   bool is_valid = false;
   bool is_integral = false;
@@ -252,11 +247,10 @@ bool has_answer(Highs& highs) {
   return is_feasible;
 }
 
-/// Whether integers can go without end, at no higher cost than that of the answer that `highs` holds, if any. HiGHS may
-/// then search for ever, or end the process.
-bool may_search_for_ever(Highs& highs) {
+/// The model without the answers that cost more than the one that `highs` holds, if any.
+HighsLp without_dearer_answers(Highs& highs) {
   const HighsLp& lp = highs.getLp();
-  if (!has_answer(highs)) return has_endless_integers(lp);
+  if (!has_answer(highs)) return lp;
   const double cost = lp.objectiveValue(highs.getSolution().col_value);
   const bool is_least = lp.sense_ == ObjSense::kMinimize;
   std::vector<HighsInt> columns(lp.num_col_);
@@ -266,63 +260,58 @@ bool may_search_for_ever(Highs& highs) {
   cheaper.passModel(lp);
   cheaper.addRow(is_least ? -kHighsInf : cost, is_least ? cost : kHighsInf, lp.num_col_, columns.data(),
                  lp.col_cost_.data());
-  const auto smaller = make_smaller(cheaper.getLp());
-  return smaller && has_endless_integers(smaller->lp);
-}
-
-/// Gives `highs` an answer to start from. Without one its feasibility pump may end the process where integers have no
-/// end.
-bool finds_answer_nearby(Highs& highs) {
-  constexpr double far = 1e6;
-  HighsLp lp = highs.getLp();
-  for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    if (!is_endless_integer(lp, j)) continue;
-    lp.col_lower_[j] = std::max(lp.col_lower_[j], std::min(lp.col_upper_[j], 0.0) - far);
-    lp.col_upper_[j] = std::min(lp.col_upper_[j], std::max(lp.col_lower_[j], 0.0) + far);
-  }
-  Highs nearby;
-  nearby.passOptions(highs.getOptions());
-  nearby.passModel(std::move(lp));
-  hear_the_user(nearby);
-  if (branch_and_cut(nearby) != HighsModelStatus::kOptimal) return false;
-  highs.setSolution(nearby.getSolution());
-  return true;
+  return cheaper.getLp();
 }
 
 HighsModelStatus run_with_integers(Highs& highs, bool are_untangled = false);
 
-/// Solves the model with other integers in place of those without end.
+/// Solves the model with other integers in place of those that make up for each other. These are chosen anew once a
+/// better answer has shown how far any can go.
 HighsModelStatus choose_others(Highs& highs) {
-  const HighsLp& lp = highs.getLp();
-  Highs others;
-  others.passOptions(highs.getOptions());
-  others.passModel(untangle_integers(lp));
-  const HighsModelStatus status = run_with_integers(others, true);
-  if (status != HighsModelStatus::kOptimal) return status;
-  HighsSolution solution;
-  solution.col_value = others.getSolution().col_value;
-  for (HighsInt j = 0, row = lp.num_row_; j < lp.num_col_; ++j) {
-    if (is_endless_integer(lp, j)) solution.col_value[j] = std::round(others.getSolution().row_value[row++]);
+  constexpr int most_rounds = 3;
+  const std::vector<HighsInt> integers = integers_to_untangle(highs.getLp());
+  HighsModelStatus status = HighsModelStatus::kIterationLimit;
+  for (int round = 0; round < most_rounds && status == HighsModelStatus::kIterationLimit; ++round) {
+    const HighsLp cheaper = without_dearer_answers(highs);
+    Highs others;
+    others.passOptions(highs.getOptions());
+    others.passModel(untangle_integers(cheaper, highs.getOptions()));
+    status = run_with_integers(others, true);
+    if (status == HighsModelStatus::kInfeasible && has_answer(highs)) return HighsModelStatus::kOptimal;
+    if (!has_answer(others)) break;
+    HighsSolution solution;
+    solution.col_value = others.getSolution().col_value;
+    solution.col_value.resize(cheaper.num_col_);
+    HighsInt row = cheaper.num_row_;
+    for (const HighsInt j : integers) solution.col_value[j] = std::round(others.getSolution().row_value[row++]);
+    highs.setSolution(solution);
   }
-  highs.setSolution(solution);
   return status;
+}
+
+/// Whether integers can go away without end in more than one direction. HiGHS may then search for ever, or end the
+/// process. One alone does no harm: jobs whose starts have no bounds can all be later.
+bool can_go_astray(const HighsLp& lp) {
+  int directions = 0;
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    const bool is_integer = lp.integrality_[j] == HighsVarType::kInteger;
+    directions += is_integer && lp.col_upper_[j] - lp.col_lower_[j] >= far_away;
+  }
+  return directions > 1;
 }
 
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
 /// HiGHS, unless large terms would make these end the process.
-HighsModelStatus choose_integers(Highs& highs, bool are_untangled) {
+HighsModelStatus choose_integers(Highs& highs, bool are_endless, bool are_untangled) {
   const HighsSolution start = highs.getSolution();
-  const bool needs_branching = has_large_terms(highs.getLp());
-  const HighsModelStatus status = branch_on_integers(highs, needs_branching ? many_iterations : few_iterations);
+  const HighsModelStatus status = branch_on_integers(highs, few_iterations);
   if (status != HighsModelStatus::kIterationLimit) return status;
-  if (!has_endless_integers(highs.getLp())) {
-    highs.setSolution(start);  // the caller's is better than what a few iterations find
-  } else if (!are_untangled && may_search_for_ever(highs)) {
-    return choose_others(highs);
-  } else if (!needs_branching && !has_answer(highs) && !finds_answer_nearby(highs)) {
+  if (are_endless && !are_untangled) return choose_others(highs);
+  if (has_large_terms(highs.getLp()) || (are_untangled && can_go_astray(highs.getLp()))) {
     return branch_on_integers(highs, many_iterations);
   }
-  return needs_branching ? status : branch_and_cut(highs);
+  if (!are_untangled) highs.setSolution(start);  // the caller's is better than what a few iterations find
+  return branch_and_cut(highs);
 }
 
 /// Solves what is left of a model with integers once its bounds have had their say.
@@ -330,7 +319,7 @@ HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   const auto smaller = make_smaller(highs.getLp());
   if (!smaller) return HighsModelStatus::kInfeasible;
   HighsLp lp = smaller->lp;
-  lp.offset_ = 0.0;  // the gap that is left is one of the rest
+  if (!are_untangled) lp.offset_ = 0.0;  // the gap that is left is one of the rest
   const std::vector<double> units = choose_units(lp);
   scale_costs(lp);
   Highs rest;
@@ -343,8 +332,10 @@ HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   }
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
-  if (!smaller->columns.empty()) status = rest.getLp().isMip() ? choose_integers(rest, are_untangled) : run_highs(rest);
-  if (status != HighsModelStatus::kOptimal) return status;
+  if (!smaller->columns.empty())
+    status = rest.getLp().isMip() ? choose_integers(rest, has_endless_integers(highs.getLp()), are_untangled)
+                                  : run_highs(rest);
+  if (status != HighsModelStatus::kOptimal && !has_answer(rest)) return status;
   std::vector<double> values = rest.getSolution().col_value;
   for (std::size_t j = 0; j < units.size(); ++j) values[j] *= units[j];
   solution.col_value = smaller->whole(values);

@@ -2,14 +2,21 @@
 
 #include <Highs.h>
 
+#include <vector>
+
 namespace zelk {
 
-/// Whether a column is an integer that lacks a bound.
-bool is_endless_integer(const HighsLp& lp, HighsInt column);
+/// How far from the best answer of the continuous model integers without bounds are sought.
+inline constexpr double far_away = 1e4;
 
-/// The same model with other integers in the columns of those that lack a bound. Where two of these make up for each
-/// other, as in 2 a + 2 b = 1, branching on one alone never ends. What they were is the value of a row of its own for
-/// each, in their order, behind the others.
-HighsLp untangle_integers(HighsLp lp);
+/// Whether integers lack a bound.
+bool has_endless_integers(const HighsLp& lp);
+
+/// The integers with more than two values.
+std::vector<HighsInt> integers_to_untangle(const HighsLp& lp);
+
+/// The same model with others in their columns, on which branching soon ends. What they were is the value of a row of
+/// its own for each, in their order, behind the rows of the model.
+HighsLp untangle_integers(const HighsLp& model, const HighsOptions& options);
 
 }  // namespace zelk
