@@ -270,6 +270,73 @@ TEST_CASE("integers without bounds have the best of all answers nearby") {
   }
 }
 
+TEST_CASE("integers without bounds meet rows of few decimals, at the least cost") {
+  struct Row {
+    std::vector<double> terms;
+    double from, to;
+  };
+  struct Program {
+    double lower;
+    std::vector<double> costs;
+    std::vector<Row> rows;
+    double least;  // by trying all that cost less
+  };
+  const std::vector<Program> programs{
+      {-infinity, {0, 0, 0}, {{{-3.96, 1.8, -2.85}, 15.36, 15.36}, {{-3.24, -3.38, 0.13}, 100.2, 100.2}}, 0},
+      {-infinity, {0, 0, 0}, {{{4.96, -0.12, 1.3}, 27.78, 27.78}, {{-2.4, 1.69, -1.99}, -35.47, -35.47}}, 0},
+      {0,
+       {0, 2, 5, 5, 0, 0},
+       {{{1.45, 0.31, 1.28, -2.97, -3.9, -1.8}, -54.73, -54.73},
+        {{3.5, 0.64, 1.36, 3.28, 2.18, -3.88}, 179.03, 179.13}},
+       12},
+      {0, {0, 1, 5, 2, 5}, {{{3.38, -2.05, 0.42, -2.59, 1.18}, 81.29, 81.29}}, 11},
+      {0, {5, 1, 0, 0}, {{{-0.8, 0.8, -2.5, 3}, 1.8, 1.8}}, 1},
+      {0, {2, 3, 4, 5}, {{{-1.06, 4.77, 4.7, 0.8}, 65.53, 65.53}, {{2.76, 2.86, 1.58, -3.39}, 44.7, 44.7}}, 143},
+  };
+  for (const Program& program : programs) {
+    CAPTURE(program.least);
+    SmallModel model;
+    for (const double cost : program.costs) model.column(cost, program.lower, infinity, HighsVarType::kInteger);
+    for (const Row& row : program.rows) model.row(row.from, row.terms, row.to);
+    const Answer answer = solve(model.lp);
+    CHECK(answer.status == HighsModelStatus::kOptimal);
+    CHECK(answer.objective == doctest::Approx(program.least));
+  }
+}
+
+TEST_CASE("a program written for integers that were there first has an answer, and none a hundredth beside it") {
+  std::mt19937 random(59);
+  const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
+  for (int attempt = 0; attempt < 300; ++attempt) {
+    CAPTURE(attempt);
+    const int count = pick(3, 7);
+    const bool is_free = pick(0, 1) == 1;
+    SmallModel model;
+    std::vector<int> known;
+    double cost = 0.0;
+    for (int i = 0; i < count; ++i) {
+      known.push_back(pick(is_free ? -20 : 0, 20));
+      model.column(is_free ? 0 : pick(0, 5), is_free ? -infinity : 0, infinity, HighsVarType::kInteger);
+      cost += model.lp.col_cost_.back() * known.back();
+    }
+    for (int row = pick(1, 2); row > 0; --row) {
+      std::vector<double> terms(count);
+      int sum = 0;
+      for (int i = 0; i < count; ++i) {
+        const int hundredths = 2 * pick(-250, 250);  // with these, no sum is odd
+        terms[i] = hundredths / 100.0;
+        sum += hundredths * known[i];
+      }
+      model.row(sum / 100.0, terms, sum / 100.0);
+    }
+    const Answer answer = solve(model.lp);
+    REQUIRE(answer.status == HighsModelStatus::kOptimal);
+    CHECK(answer.objective <= cost + 1e-6);
+    model.lp.row_lower_.back() = model.lp.row_upper_.back() = model.lp.row_upper_.back() + 0.01;
+    CHECK(solve(model.lp).status == HighsModelStatus::kInfeasible);
+  }
+}
+
 TEST_CASE("jobs whose starts have no bounds take as long together as one after the other") {
   const std::vector<double> durations{3, 5, 2, 7, 4, 6, 1};
   constexpr int pairs = 21;

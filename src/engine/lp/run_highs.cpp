@@ -265,19 +265,22 @@ HighsLp without_dearer_answers(Highs& highs) {
 
 HighsModelStatus run_with_integers(Highs& highs, bool are_untangled = false);
 
-/// Solves the model with other integers in place of those that make up for each other. These are chosen anew once a
-/// better answer has shown how far any can go.
+/// Solves the model with other integers in place of those that make up for each other. Any answer comes first: it
+/// limits how far integers can go that cost something. They are chosen anew whenever a better one limits them more.
 HighsModelStatus choose_others(Highs& highs) {
-  constexpr int most_rounds = 3;
+  constexpr int most_rounds = 4;
   const std::vector<HighsInt> integers = integers_to_untangle(highs.getLp());
   HighsModelStatus status = HighsModelStatus::kIterationLimit;
   for (int round = 0; round < most_rounds && status == HighsModelStatus::kIterationLimit; ++round) {
-    const HighsLp cheaper = without_dearer_answers(highs);
+    HighsLp cheaper = without_dearer_answers(highs);
+    const bool is_any = !has_answer(highs) && std::ranges::count(cheaper.col_cost_, 0.0) < cheaper.num_col_;
+    if (is_any) cheaper.col_cost_.assign(cheaper.num_col_, 0.0);
     Highs others;
     others.passOptions(highs.getOptions());
     others.passModel(untangle_integers(cheaper, highs.getOptions()));
     status = run_with_integers(others, true);
-    if (status == HighsModelStatus::kInfeasible && has_answer(highs)) return HighsModelStatus::kOptimal;
+    const bool is_best = status == HighsModelStatus::kInfeasible && has_answer(highs);  // by a rounding error
+    if (is_best) return HighsModelStatus::kOptimal;
     if (!has_answer(others)) break;
     HighsSolution solution;
     solution.col_value = others.getSolution().col_value;
@@ -285,6 +288,7 @@ HighsModelStatus choose_others(Highs& highs) {
     HighsInt row = cheaper.num_row_;
     for (const HighsInt j : integers) solution.col_value[j] = std::round(others.getSolution().row_value[row++]);
     highs.setSolution(solution);
+    if (is_any) status = HighsModelStatus::kIterationLimit;
   }
   return status;
 }
@@ -306,7 +310,7 @@ HighsModelStatus choose_integers(Highs& highs, bool are_endless, bool are_untang
   const HighsSolution start = highs.getSolution();
   const HighsModelStatus status = branch_on_integers(highs, few_iterations);
   if (status != HighsModelStatus::kIterationLimit) return status;
-  if (are_endless && !are_untangled) return choose_others(highs);
+  if (are_endless) return choose_others(highs);
   if (has_large_terms(highs.getLp()) || (are_untangled && can_go_astray(highs.getLp()))) {
     return branch_on_integers(highs, many_iterations);
   }
@@ -332,9 +336,11 @@ HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   }
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
-  if (!smaller->columns.empty())
-    status = rest.getLp().isMip() ? choose_integers(rest, has_endless_integers(highs.getLp()), are_untangled)
-                                  : run_highs(rest);
+  if (rest.getLp().isMip()) {
+    status = choose_integers(rest, has_endless_integers(highs.getLp()), are_untangled);
+  } else if (!smaller->columns.empty()) {
+    status = run_highs(rest);
+  }
   if (status != HighsModelStatus::kOptimal && !has_answer(rest)) return status;
   std::vector<double> values = rest.getSolution().col_value;
   for (std::size_t j = 0; j < units.size(); ++j) values[j] *= units[j];
