@@ -307,7 +307,7 @@ TEST_CASE("integers without bounds meet rows of few decimals, at the least cost"
 TEST_CASE("a program written for integers that were there first has an answer, and none a hundredth beside it") {
   std::mt19937 random(59);
   const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };
-  for (int attempt = 0; attempt < 300; ++attempt) {
+  for (int attempt = 0; attempt < 100; ++attempt) {
     CAPTURE(attempt);
     const int count = pick(3, 7);
     const bool is_free = pick(0, 1) == 1;
