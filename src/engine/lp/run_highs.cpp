@@ -22,7 +22,6 @@ constexpr HighsInt many_iterations = 20000;
 // Costs and continuous columns of a model with integers are scaled to 2^20 at most: a cost of 1e11, which means never,
 // then still leaves others to count.
 constexpr int greatest_exponent = 20;
-constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 /// HiGHS keeps its worker threads for the thread that calls it, and refuses to run with another number of them.
 void allow_thread_count(const Highs& highs) {
@@ -163,23 +162,6 @@ bool has_large_terms(const HighsLp& lp) {
   });
 }
 
-/// Branching may take for ever where integers that can go far fit nowhere. Presolve tells: it errs with optima alone,
-/// and its simplest rules, which can't be switched off, do.
-bool has_no_integers(Highs& highs) {
-  constexpr double far = 1e4;
-  const HighsLp& lp = highs.getLp();
-  for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const bool goes_far = lp.col_upper_[column] - lp.col_lower_[column] > far;
-    if (lp.integrality_[column] != HighsVarType::kInteger || !goes_far) continue;
-    const HighsInt rules_off = highs.getOptions().presolve_rule_off;
-    highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
-    highs.presolve();
-    highs.setOptionValue("presolve_rule_off", rules_off);
-    return highs.getModelPresolveStatus() == HighsPresolveStatus::kInfeasible;
-  }
-  return false;
-}
-
 /// Whether a term can get so large that others drown in its rounding errors: presolve ends the process where it divides
 /// by what is left of them.
 bool has_wide_terms(const HighsLp& lp) {
@@ -229,7 +211,6 @@ std::vector<double> choose_units(HighsLp& lp) {
 
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
 HighsModelStatus branch_and_cut(Highs& highs) {
-  if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
   HighsStatus status = run_without_presolve(highs);
   const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
   if (const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt) {
@@ -293,25 +274,25 @@ HighsModelStatus choose_others(Highs& highs) {
   return status;
 }
 
-/// Whether integers can go away without end in more than one direction. HiGHS may then search for ever, or end the
-/// process. One alone does no harm: jobs whose starts have no bounds can all be later.
-bool can_go_astray(const HighsLp& lp) {
-  int directions = 0;
+/// In how many directions integers can go far.
+int count_far_directions(const HighsLp& lp) {
+  int count = 0;
   for (HighsInt j = 0; j < lp.num_col_; ++j) {
     const bool is_integer = lp.integrality_[j] == HighsVarType::kInteger;
-    directions += is_integer && lp.col_upper_[j] - lp.col_lower_[j] >= far_away;
+    count += is_integer && lp.col_upper_[j] - lp.col_lower_[j] >= far_away;
   }
-  return directions > 1;
+  return count;
 }
 
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
-/// HiGHS, unless large terms would make these end the process.
-HighsModelStatus choose_integers(Highs& highs, bool are_endless, bool are_untangled) {
+/// HiGHS, unless large terms would make these end the process. It may search for ever where integers can go far. One
+/// direction alone does no harm: jobs whose starts have no bounds can all be later.
+HighsModelStatus choose_integers(Highs& highs, bool go_far, bool are_untangled) {
   const HighsSolution start = highs.getSolution();
   const HighsModelStatus status = branch_on_integers(highs, few_iterations);
   if (status != HighsModelStatus::kIterationLimit) return status;
-  if (are_endless) return choose_others(highs);
-  if (has_large_terms(highs.getLp()) || (are_untangled && can_go_astray(highs.getLp()))) {
+  if (go_far && !are_untangled) return choose_others(highs);
+  if (has_large_terms(highs.getLp()) || count_far_directions(highs.getLp()) > 1) {
     return branch_on_integers(highs, many_iterations);
   }
   if (!are_untangled) highs.setSolution(start);  // the caller's is better than what a few iterations find
@@ -337,7 +318,7 @@ HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
   if (rest.getLp().isMip()) {
-    status = choose_integers(rest, has_endless_integers(highs.getLp()), are_untangled);
+    status = choose_integers(rest, count_far_directions(highs.getLp()) > 0, are_untangled);
   } else if (!smaller->columns.empty()) {
     status = run_highs(rest);
   }

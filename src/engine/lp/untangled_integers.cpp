@@ -150,14 +150,6 @@ void limit(HighsLp& lp, const HighsOptions& options, const std::vector<HighsInt>
 
 }  // namespace
 
-bool has_endless_integers(const HighsLp& lp) {
-  for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    const bool is_endless = std::isinf(lp.col_lower_[j]) || std::isinf(lp.col_upper_[j]);
-    if (is_endless && lp.integrality_[j] == HighsVarType::kInteger) return true;
-  }
-  return false;
-}
-
 std::vector<HighsInt> integers_to_untangle(const HighsLp& lp) {
   std::vector<HighsInt> integers;
   for (HighsInt j = 0; j < lp.num_col_; ++j) {

@@ -9,9 +9,6 @@ namespace zelk {
 /// How far from the best answer of the continuous model integers without bounds are sought.
 inline constexpr double far_away = 1e4;
 
-/// Whether integers lack a bound.
-bool has_endless_integers(const HighsLp& lp);
-
 /// The integers with more than two values.
 std::vector<HighsInt> integers_to_untangle(const HighsLp& lp);
 
