@@ -7,6 +7,11 @@
 
 namespace zelk {
 
+/// Solves a model without integers from a corner near its answer: presolve, scaling and exact weights take longer than
+/// they would save. Where stores tie many steps together, it may be far. Then the columns that are basic in `start`,
+/// which has the stores among the others, are left out first.
+HighsModelStatus run_from_corner(Highs& highs, const HighsBasis& corner, const HighsBasis& start);
+
 /// Solves a model with integers without the columns that are basic in `start`, which the equations make functions of
 /// the others. These columns are continuous and cost nothing. Returns the values of the others, or nothing where the
 /// model has no such basis or no optimum.

@@ -23,6 +23,7 @@ struct LpVar {
   double ub;
   bool is_int;
   bool is_dependent = false;  // follows from other columns, as an angle from powers: solving begins with them chosen
+  bool is_stored = false;     // such a column that ties steps together, as the energy of a battery
 
   /// Without a name it is called "x" and its position.
   LpVar(std::int32_t idx, std::string name, double lb, double ub, bool is_int);

@@ -216,15 +216,16 @@ void set_values(LpResult& result, const Highs& highs) {
 }
 
 /// The corner where solving begins: that of the answer before, and for what has been added since then, the one in which
-/// the equations say what the dependent columns are while all others stand at a bound.
-HighsBasis start_basis(const LpModel& model, const LpResult& before) {
+/// the equations say what the dependent columns are, with or without the stored ones, while all others stand at a
+/// bound.
+HighsBasis start_basis(const LpModel& model, const LpResult& before, bool with_stored) {
   const auto status = [](const std::vector<bool>& known, std::size_t i, bool otherwise) {
     return (i < known.size() ? known[i] : otherwise) ? HighsBasisStatus::kBasic : HighsBasisStatus::kNonbasic;
   };
   HighsBasis start;
   start.valid = true;
   for (const LpVarPtr& var : model.vars()) {
-    const bool is_free = var->is_dependent && var->lb < var->ub;
+    const bool is_free = var->is_dependent && (with_stored || !var->is_stored) && var->lb < var->ub;
     start.col_status.push_back(status(before.col_in_basis, start.col_status.size(), is_free));
   }
   for (const LpCstPtr& row : model.constraints()) {
@@ -238,10 +239,6 @@ HighsBasis start_basis(const LpModel& model, const LpResult& before) {
 /// the model as it was, where that can't be done.
 bool fix_integers(Highs& highs, const HighsBasis& start) {
   const HighsLp& lp = highs.getLp();
-  for (HighsInt column = 0; column < lp.num_col_; ++column) {
-    const bool is_simple = lp.integrality_[column] != HighsVarType::kInteger && lp.col_cost_[column] == 0.0;
-    if (start.col_status[column] == HighsBasisStatus::kBasic && !is_simple) return false;
-  }
   const auto values = solve_without_dependent_columns(lp, start, highs.getOptions().threads);
   if (!values) return false;
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
@@ -252,9 +249,8 @@ bool fix_integers(Highs& highs, const HighsBasis& start) {
   return true;
 }
 
-/// Where columns depend on others, or an answer is known from before, few steps lead from such a corner to the optimum:
-/// presolve, scaling and exact weights take longer than they would save. Any other start is left to HiGHS. Where one
-/// way fails, as dual values get out of hand, the other is tried.
+/// Where columns depend on others, or an answer is known from before, solving begins at such a corner. Any other start
+/// is left to HiGHS. Where one way fails, as dual values get out of hand, the other is tried.
 HighsModelStatus run_from_start(Highs& highs, const LpModel& model, const LpResult& before) {
   const auto is_dependent = [](const LpVarPtr& var) { return var->is_dependent; };
   const bool has_integers = highs.getLp().isMip();
@@ -264,15 +260,10 @@ HighsModelStatus run_from_start(Highs& highs, const LpModel& model, const LpResu
     highs.clearSolver();
   }
   const HighsLp whole = has_integers ? highs.getLp() : HighsLp();
-  if (has_integers && !fix_integers(highs, start_basis(model, LpResult(0, 0)))) return run_highs(highs);
+  if (has_integers && !fix_integers(highs, start_basis(model, LpResult(0, 0), false))) return run_highs(highs);
 
-  const HighsOptions options = highs.getOptions();
-  highs.setOptionValue("presolve", "off");
-  highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
-  highs.setOptionValue("simplex_dual_edge_weight_strategy", kSimplexEdgeWeightStrategyDevex);
-  const bool has_start = highs.setBasis(start_basis(model, before)) == HighsStatus::kOk;
-  const HighsModelStatus status = has_start ? run_highs(highs) : HighsModelStatus::kNotset;
-  highs.passOptions(options);
+  const HighsModelStatus status =
+      run_from_corner(highs, start_basis(model, before, true), start_basis(model, before, false));
   if (status == HighsModelStatus::kOptimal || (status == HighsModelStatus::kInfeasible && !has_integers)) return status;
   if (has_integers) highs.passModel(whole);
   highs.clearSolver();

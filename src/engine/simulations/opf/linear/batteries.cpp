@@ -77,6 +77,7 @@ void add_store(OpfStep& step, std::size_t i, const BatteryPower& power) {
   step.vars.battery_vars.pneg[i] = power.pneg;
   const LpAtom before = energy_before(step, i);
   const LpVarPtr e = step.add_dependent_var("batt_e_", i, e_min, e_max);
+  e->is_stored = true;
   step.vars.battery_vars.e[i] = e;
   LpExp gain = batteries.charge_efficiency[i] * power.pneg;
   if (batteries.discharge_efficiency[i] <= 0.0) {

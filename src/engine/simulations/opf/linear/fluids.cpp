@@ -55,6 +55,7 @@ void add_reservoirs(OpfStep& step) {
     const LpVarPtr level =
         step.add_dependent_var("level_", i, std::min(lowest, step.last.stored().reservoirs[i]) / volume_unit,
                                nodes.max_soc[i] * nodes.max_level[i] / volume_unit);
+    level->is_stored = true;
     vars.current_level[i] = volume_unit * level;
     if (nodes.min_level[i] > lowest) {
       step.log.add_error("Node SOC is below the allowed minimum level", nodes.names[i], zelk::format("{:f}", lowest),
