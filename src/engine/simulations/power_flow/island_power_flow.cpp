@@ -190,7 +190,9 @@ NumericPowerFlowResults island_power_flow(const IslandProblem& problem, const Li
                                           const PowerFlowOptions& options, const arma::cx_vec& V0, Logger& logger) {
   logger.add_info(problem.devices.is_empty() ? "Using limited features power flow"
                                              : "Using complete features power flow");
-  arma::cx_vec start = is_linear(options.solver_type) ? V0 : find_start(problem, V0);
+  // Without load all powers are open: whoever leaves less than half of them comes from a solution nearby.
+  const auto is_near = [&] { return ac_mismatch(problem, V0).total < 0.5 * arma::accu(arma::abs(problem.S)); };
+  arma::cx_vec start = is_linear(options.solver_type) || is_near() ? V0 : no_load_voltages(problem, V0);
   if (options.initialize_angles && method_of(options.solver_type).needs_start && problem.devices.converters.empty()) {
     start = at_linear_angles(problem, start);
   }

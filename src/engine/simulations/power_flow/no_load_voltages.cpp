@@ -101,12 +101,6 @@ arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& 
   return without_load;
 }
 
-// Without load all powers are open. Whoever leaves less than half of them comes from a solution nearby.
-arma::cx_vec find_start(const IslandProblem& problem, const arma::cx_vec& V) {
-  const bool is_near = ac_mismatch(problem, V).total < 0.5 * arma::accu(arma::abs(problem.S));
-  return is_near ? V : no_load_voltages(problem, V);
-}
-
 arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V) {
   const arma::cx_vec without_load = no_load_voltages(problem, V);
   const auto linear = solve_dc_power_flow(problem, without_load);

@@ -4,12 +4,9 @@
 
 namespace zelk {
 
-/// The voltages that an island has about without load: held magnitudes, the angles of the slack buses and the voltages
-/// of DC buses as in V, and what the taps make of them elsewhere.
+/// The voltages that an island has about without load: held magnitudes and the angles of the slack buses as in V, and
+/// what the taps make of them elsewhere.
 arma::cx_vec no_load_voltages(const IslandProblem& problem, const arma::cx_vec& V);
-
-/// A point to start from: V near a solution, elsewhere the voltages without load.
-arma::cx_vec find_start(const IslandProblem& problem, const arma::cx_vec& V);
 
 /// The voltages without load, at the angles of the linear power flow where that has a solution.
 arma::cx_vec at_linear_angles(const IslandProblem& problem, const arma::cx_vec& V);

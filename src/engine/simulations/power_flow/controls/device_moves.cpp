@@ -5,6 +5,7 @@
 #include "engine/simulations/power_flow/controls/device_moves.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/core/format.hpp"
 #include "engine/simulations/power_flow/controls/device_limits.hpp"
@@ -39,8 +40,6 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (control.gave_up) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
-    // At its limit it again reaches only others, and no machine gives way.
-    control.gave_up = next == DeviceControl::resting && releases_[i] > 0 && !formulation_.have_machines_moved();
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.gave_up = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",
@@ -53,8 +52,7 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     moves.push_back({i, next});
   }
   if (moves.empty()) return false;
-  last_states_.clear();
-  for (const DeviceControl& control : controls) last_states_.push_back(control.state);
+  last_states_ = std::ranges::to<std::vector>(controls | std::views::transform(&DeviceControl::state));
   noise_ = state.noise;
   moves_ = std::move(moves);
   make_moves(problem, V);
@@ -83,11 +81,8 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
     if (is_tap(controls[stuck])) controls[stuck].state = DeviceControl::resting;
     controls[stuck].gave_up = true;
     last_states_[stuck] = controls[stuck].state;
-    if (stuck == alone) {
-      moves_.clear();
-    } else {
-      make_moves(problem, V);
-    }
+    std::erase_if(moves_, [&](const Move& move) { return move.device == stuck; });
+    if (!moves_.empty()) make_moves(problem, V);
     return true;
   }
   // Not even that has helped: the others begin anew.
