@@ -14,15 +14,15 @@ namespace zelk {
 
 namespace {
 
-/// The tap that takes over the voltage of another one at its limit, and may have no way there. The number of all where
-/// there is none.
+/// The tap that takes over the voltage of another one at its limit, and may have no way there; else this one itself.
 std::size_t find_heir(const std::vector<DeviceControl>& controls, std::size_t from) {
   const auto is_heir = [&](const DeviceControl& control) {
     return &control != &controls[from] && control.state == DeviceControl::following && !control.gave_up &&
            is_tap(control) && holds_voltage(control) && holds_voltage(controls[from]) &&
            control.wanted.terms[0].of == controls[from].wanted.terms[0].of;
   };
-  return static_cast<std::size_t>(std::ranges::find_if(controls, is_heir) - controls.begin());
+  const auto heir = std::ranges::find_if(controls, is_heir);
+  return heir == controls.end() ? from : static_cast<std::size_t>(heir - controls.begin());
 }
 
 }  // namespace
@@ -40,6 +40,8 @@ bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx
     if (control.gave_up) continue;
     const int next = limits.state_of(control, i);
     if (next == control.state) continue;
+    // At its limit it again reaches only others, and no machine gives way.
+    control.gave_up = next == DeviceControl::resting && releases_[i] > 0 && !formulation_.have_machines_moved();
     if (control.state >= 0 && ++releases_[i] > most_releases) {
       control.gave_up = true;
       logger.add_warning("A device keeps switching between its set point and its limit: it stays at the limit",
@@ -76,8 +78,7 @@ bool DeviceMoves::retreat(IslandProblem& problem, arma::cx_vec& V) {
   }
   if (!moves_.empty()) {
     const auto [alone, to] = moves_[0];
-    const std::size_t heir = to >= 0 ? find_heir(controls, alone) : controls.size();
-    const std::size_t stuck = heir < controls.size() ? heir : alone;
+    const std::size_t stuck = to >= 0 ? find_heir(controls, alone) : alone;
     if (is_tap(controls[stuck])) controls[stuck].state = DeviceControl::resting;
     controls[stuck].gave_up = true;
     last_states_[stuck] = controls[stuck].state;

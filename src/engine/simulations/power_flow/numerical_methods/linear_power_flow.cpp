@@ -47,8 +47,7 @@ LinearGrid::LinearGrid(const IslandProblem& problem, const arma::cx_vec& V)
       tau(problem.circuit.active_branch_data.tap_angle),
       F(problem.admittances->F),
       T(problem.admittances->T) {
-  const arma::vec Va = arma::arg(V);
-  tau += arma::datum::tau * arma::round((Va(F) - Va(T) - tau) / arma::datum::tau);
+  tau += arma::datum::tau * arma::round((arma::arg(V(F)) - arma::arg(V(T)) - tau) / arma::datum::tau);
   P += matrices.Bf.t() * tau - arma::real(problem.admittances->Yshunt_bus) % arma::square(arma::abs(V));
 }
 
