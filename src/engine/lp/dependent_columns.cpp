@@ -83,8 +83,8 @@ class Elimination {
   }
 
   /// The values of a model with integers.
-  std::optional<std::vector<double>> solve(const HighsBasis& start) {
-    if (run_from_corner(relaxation_, start, start) != HighsModelStatus::kOptimal) return {};
+  std::optional<std::vector<double>> solve(const HighsBasis& corner, const HighsBasis& start) {
+    if (run_from_corner(relaxation_, corner, start) != HighsModelStatus::kOptimal) return {};
     const std::vector<HighsBasisStatus> best = relaxation_.getBasis().col_status;
     if (!eliminate(start)) return {};
     for (HighsInt k = 0; k < model_.num_row_; ++k) {
@@ -295,15 +295,15 @@ HighsModelStatus run_from_corner(Highs& highs, const HighsBasis& corner, const H
   return status;
 }
 
-std::optional<std::vector<double>> solve_without_dependent_columns(const HighsLp& model, const HighsBasis& start,
-                                                                   HighsInt threads) {
+std::optional<std::vector<double>> solve_without_dependent_columns(const HighsLp& model, const HighsBasis& corner,
+                                                                   const HighsBasis& start, HighsInt threads) {
   HighsLp relaxed = model;
   relaxed.integrality_.clear();
   Highs relaxation;
   relaxation.setOptionValue("output_flag", false);
   relaxation.setOptionValue("threads", threads);
   relaxation.passModel(std::move(relaxed));
-  return Elimination(model, relaxation).solve(start);
+  return Elimination(model, relaxation).solve(corner, start);
 }
 
 }  // namespace zelk

@@ -13,9 +13,9 @@ namespace zelk {
 HighsModelStatus run_from_corner(Highs& highs, const HighsBasis& corner, const HighsBasis& start);
 
 /// Solves a model with integers without the columns that are basic in `start`, which the equations make functions of
-/// the others. These columns are continuous and cost nothing. Returns the values of the others, or nothing where the
-/// model has no such basis or no optimum.
-std::optional<std::vector<double>> solve_without_dependent_columns(const HighsLp& model, const HighsBasis& start,
-                                                                   HighsInt threads);
+/// the others. These columns are continuous and cost nothing. The model without integers is solved from `corner` first.
+/// Returns the values of the others, or nothing where the model has no such basis or no optimum.
+std::optional<std::vector<double>> solve_without_dependent_columns(const HighsLp& model, const HighsBasis& corner,
+                                                                   const HighsBasis& start, HighsInt threads);
 
 }  // namespace zelk

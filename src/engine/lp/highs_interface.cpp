@@ -237,9 +237,11 @@ HighsBasis start_basis(const LpModel& model, const LpResult& before, bool with_s
 
 /// Finds the integers without the dependent columns and fixes them, which leaves a model without integers. False, with
 /// the model as it was, where that can't be done.
-bool fix_integers(Highs& highs, const HighsBasis& start) {
+bool fix_integers(Highs& highs, const LpModel& model) {
   const HighsLp& lp = highs.getLp();
-  const auto values = solve_without_dependent_columns(lp, start, highs.getOptions().threads);
+  const LpResult none(0, 0);
+  const auto values = solve_without_dependent_columns(lp, start_basis(model, none, true),
+                                                      start_basis(model, none, false), highs.getOptions().threads);
   if (!values) return false;
   for (HighsInt column = 0; column < lp.num_col_; ++column) {
     const double value = std::round((*values)[column]);
@@ -260,7 +262,7 @@ HighsModelStatus run_from_start(Highs& highs, const LpModel& model, const LpResu
     highs.clearSolver();
   }
   const HighsLp whole = has_integers ? highs.getLp() : HighsLp();
-  if (has_integers && !fix_integers(highs, start_basis(model, LpResult(0, 0), false))) return run_highs(highs);
+  if (has_integers && !fix_integers(highs, model)) return run_highs(highs);
 
   const HighsModelStatus status =
       run_from_corner(highs, start_basis(model, before, true), start_basis(model, before, false));
