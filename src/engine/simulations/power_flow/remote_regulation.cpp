@@ -98,8 +98,7 @@ arma::ivec settle_regulation(const NumericalCircuit& island, const arma::sp_cx_m
   const auto report_slack_units = [&](const auto& units) {
     for (std::size_t k = 0; k < units.nelm; ++k) {
       const auto [own, target] = std::pair(units.bus_idx[k], units.controllable_bus_idx[k]);
-      const bool counts = units.active[k] && units.controllable[k] && own >= 0 && target >= 0 && own != target;
-      if (!counts || given[own] != BusMode::Slack) continue;
+      if (!units.active[k] || own < 0 || target < 0 || own == target || given[own] != BusMode::Slack) continue;
       logger.add_warning("A unit regulates its own bus: that is the slack bus, which keeps its voltage", units.names[k],
                          "", island.bus_data.names[target]);
     }

@@ -32,6 +32,7 @@ DeviceMoves::DeviceMoves(PfAcDcWithNegativePoles& formulation, const IslandProbl
 
 bool DeviceMoves::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger& logger) {
   constexpr int most_releases = 6;  // of a device, before it counts as one that never settles
+  if (problem.are_parts_open) return false;
   std::vector<DeviceControl>& controls = problem.devices.controls;
   DeviceLimits limits(formulation_, state.noise);
   std::vector<Move> moves;

@@ -134,16 +134,16 @@ void ReactiveLimits::start_at_limits(IslandProblem& problem, arma::cx_vec& V) {
 
 bool ReactiveLimits::act(IslandProblem& problem, const SolvedState& state, arma::cx_vec& V, Logger&) {
   constexpr int most_rounds = 50;  // of moves, before they count as endless
-  bool has_changed = false;
+  problem.are_parts_open = false;
   const Moves last_moves = std::exchange(moves_, {});
   for (VoltageSupport& support : supports_) {
     if (support.share(problem, state)) {  // until then nobody knows what all have to deliver
-      has_changed = true;
+      problem.are_parts_open = true;
     } else if (const auto move = support.asks(problem, state)) {
       moves_.push_back({&support, *move});
     }
   }
-  if (moves_.empty() || ++rounds_ > most_rounds) return has_changed;
+  if (moves_.empty() || ++rounds_ > most_rounds) return problem.are_parts_open;
   if (last_moves.size() == 1 && last_moves[0].second.from == At::SetPoint) {
     const auto& [alone, move] = last_moves[0];
     if (std::ranges::contains(moves_, alone, &Moves::value_type::first)) {  // its voltage has gone the other way

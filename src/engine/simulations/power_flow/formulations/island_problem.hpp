@@ -36,7 +36,8 @@ struct IslandProblem {
   arma::ivec regulated_bus{};  // whose voltage the reactive power of each bus serves, -1: none; empty: its own
   arma::vec similar_Vm{};      // at the solution of a similar problem, if one is known
   bool machines_start_at_limits = false;
-  bool may_collapse = false;  // a state at which no grid runs is better than none
+  bool are_parts_open = false;  // devices don't yet do their parts of what a voltage takes: taps wait for them
+  bool may_collapse = false;    // a state at which no grid runs is better than none
   std::vector<DeviceChange> changes{};
 
   /// Has a device of the circuit feed in S + conj(I + Y Vm) Vm more. Results and studies know it from then on.
