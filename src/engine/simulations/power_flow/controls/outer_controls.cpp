@@ -105,7 +105,7 @@ SolverOutcome solve_with_controls(IslandProblem& problem, arma::cx_vec& V, Outer
       return outcome;
     }
     if (controls.act(problem, V, outcome.error, logger)) {
-      if (has_collapsed(problem.circuit.bus_data, V)) state() = first;  // which has changed since
+      if (has_collapsed(problem.circuit.bus_data, V)) state() = first;  // no solver finds back from there
       // However little has changed, the solver has to follow before the controls look again.
       tolerance = std::min(tolerance, std::max(balanced, 0.1 * ac_mismatch(problem, V).error));
       continue;
