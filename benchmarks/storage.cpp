@@ -1,4 +1,5 @@
-// The cheapest week of a public grid whose 30 batteries tie all hours together, against its hours planned alone.
+// The cheapest week of a public grid whose 30 batteries tie all hours together, against its hours planned alone. Take a
+// case whose lines have ratings: it is these that take time.
 //
 //     benchmark_storage CASE.m [DAYS]
 
