@@ -304,6 +304,27 @@ TEST_CASE("integers without bounds meet rows of few decimals, at the least cost"
   }
 }
 
+TEST_CASE("integers without bounds go as far as the least cost asks") {
+  constexpr double boxes_a_run = 1e5;
+  const double demand[] = {45813, 52965, 80212};
+  SmallModel model;
+  for (const double price : {0.638, 0.794, 0.818}) model.column(price, 0, infinity, HighsVarType::kInteger);
+  for (const double storage : {0.045, 0.002, 0.02}) model.column(storage, 0, infinity);
+  for (const double start : {783, 4119, 4260}) model.column(start, 0, 1, HighsVarType::kInteger);
+  for (int t = 0; t < 3; ++t) {
+    std::vector<double> stock(9);
+    stock[t] = 6;  // pieces in a box
+    if (t > 0) stock[t + 2] = 1;
+    stock[t + 3] = -1;
+    model.row(demand[t], stock, demand[t]);
+    std::vector<double> run(9);
+    run[t] = 1;
+    run[t + 6] = -boxes_a_run;
+    model.row(-infinity, run, 0);
+  }
+  CHECK(solve(model.lp).objective == doctest::Approx(25969.336));  // all in the first run: 29,832 boxes
+}
+
 TEST_CASE("a program written for integers that were there first has an answer, and none a hundredth beside it") {
   std::mt19937 random(59);
   const auto pick = [&](int from, int to) { return std::uniform_int_distribution<int>(from, to)(random); };

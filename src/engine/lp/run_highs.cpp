@@ -22,6 +22,7 @@ constexpr HighsInt many_iterations = 20000;
 // Costs and continuous columns of a model with integers are scaled to 2^20 at most: a cost of 1e11, which means never,
 // then still leaves others to count.
 constexpr int greatest_exponent = 20;
+constexpr int optional_presolve_rules = (1 << kPresolveRuleCount) - (1 << kPresolveRuleFirstAllowOff);
 
 /// HiGHS keeps its worker threads for the thread that calls it, and refuses to run with another number of them.
 void allow_thread_count(const Highs& highs) {
@@ -162,6 +163,23 @@ bool has_large_terms(const HighsLp& lp) {
   });
 }
 
+/// Branching may take for ever where integers that can go far fit nowhere. Presolve tells: it errs with optima alone,
+/// and its simplest rules, which can't be switched off, do.
+bool has_no_integers(Highs& highs) {
+  constexpr double far = 1e4;
+  const HighsLp& lp = highs.getLp();
+  for (HighsInt column = 0; column < lp.num_col_; ++column) {
+    const bool goes_far = lp.col_upper_[column] - lp.col_lower_[column] > far;
+    if (lp.integrality_[column] != HighsVarType::kInteger || !goes_far) continue;
+    const HighsInt rules_off = highs.getOptions().presolve_rule_off;
+    highs.setOptionValue("presolve_rule_off", optional_presolve_rules);
+    highs.presolve();
+    highs.setOptionValue("presolve_rule_off", rules_off);
+    return highs.getModelPresolveStatus() == HighsPresolveStatus::kInfeasible;
+  }
+  return false;
+}
+
 /// Whether a term can get so large that others drown in its rounding errors: presolve ends the process where it divides
 /// by what is left of them.
 bool has_wide_terms(const HighsLp& lp) {
@@ -211,6 +229,7 @@ std::vector<double> choose_units(HighsLp& lp) {
 
 /// What HiGHS has settled at the root is checked: see branch_on_integers.hpp.
 HighsModelStatus branch_and_cut(Highs& highs) {
+  if (has_no_integers(highs)) return HighsModelStatus::kInfeasible;
   HighsStatus status = run_without_presolve(highs);
   const bool is_doubtful = highs.getModelStatus() == HighsModelStatus::kOptimal && highs.getInfo().mip_node_count <= 1;
   if (const auto cheaper = is_doubtful ? find_cheaper_answer(highs) : std::nullopt) {
@@ -244,6 +263,23 @@ HighsLp without_dearer_answers(Highs& highs) {
   return cheaper.getLp();
 }
 
+/// In how many directions integers can go this far.
+int count_directions(const HighsLp& lp, double far) {
+  int count = 0;
+  for (HighsInt j = 0; j < lp.num_col_; ++j) {
+    const bool is_integer = lp.integrality_[j] == HighsVarType::kInteger;
+    count += is_integer && lp.col_upper_[j] - lp.col_lower_[j] >= far;
+  }
+  return count;
+}
+
+/// How far integers can go at no higher cost than that of the answer that `highs` holds, if any: HiGHS may search for
+/// ever, or end the process, where some of them have no end.
+bool can_go(Highs& highs, double far) {
+  const auto smaller = make_smaller(without_dearer_answers(highs));
+  return smaller && count_directions(smaller->lp, far) > 0;
+}
+
 HighsModelStatus run_with_integers(Highs& highs, bool are_untangled = false);
 
 /// Solves the model with other integers in place of those that make up for each other. Any answer comes first: it
@@ -274,25 +310,34 @@ HighsModelStatus choose_others(Highs& highs) {
   return status;
 }
 
-/// In how many directions integers can go far.
-int count_far_directions(const HighsLp& lp) {
-  int count = 0;
-  for (HighsInt j = 0; j < lp.num_col_; ++j) {
-    const bool is_integer = lp.integrality_[j] == HighsVarType::kInteger;
-    count += is_integer && lp.col_upper_[j] - lp.col_lower_[j] >= far_away;
-  }
-  return count;
+/// Others are sought near the continuous optimum alone, and may be too many. HiGHS looks further, for a while, where
+/// bounds or costs leave the integers an end.
+HighsModelStatus look_further(Highs& highs, bool are_too_many) {
+  constexpr HighsInt most_nodes = 1000;
+  const bool can_help = !can_go(highs, kHighsInf) && !has_large_terms(highs.getLp());
+  if (!can_help || !(are_too_many || can_go(highs, far_away))) return HighsModelStatus::kNotset;
+  const HighsInt nodes = highs.getOptions().mip_max_nodes;
+  highs.setOptionValue("mip_max_nodes", most_nodes);
+  const HighsModelStatus status = branch_and_cut(highs);
+  highs.setOptionValue("mip_max_nodes", nodes);
+  return status;
 }
 
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
 /// HiGHS, unless large terms would make these end the process. It may search for ever where integers can go far. One
 /// direction alone does no harm: jobs whose starts have no bounds can all be later.
-HighsModelStatus choose_integers(Highs& highs, bool go_far, bool are_untangled) {
+HighsModelStatus choose_integers(Highs& highs, bool are_endless, bool are_untangled) {
   const HighsSolution start = highs.getSolution();
   const HighsModelStatus status = branch_on_integers(highs, few_iterations);
   if (status != HighsModelStatus::kIterationLimit) return status;
-  if (go_far && !are_untangled) return choose_others(highs);
-  if (has_large_terms(highs.getLp()) || count_far_directions(highs.getLp()) > 1) {
+  if (are_endless && !are_untangled) {
+    HighsModelStatus further = look_further(highs, false);
+    const HighsModelStatus nearby = choose_others(highs);
+    if (further != HighsModelStatus::kOptimal)
+      further = look_further(highs, nearby == HighsModelStatus::kIterationLimit);
+    return further == HighsModelStatus::kOptimal ? further : nearby;
+  }
+  if (has_large_terms(highs.getLp()) || (are_untangled && count_directions(highs.getLp(), far_away) > 1)) {
     return branch_on_integers(highs, many_iterations);
   }
   if (!are_untangled) highs.setSolution(start);  // the caller's is better than what a few iterations find
@@ -318,7 +363,7 @@ HighsModelStatus run_with_integers(Highs& highs, bool are_untangled) {
   hear_the_user(rest);
   HighsModelStatus status = HighsModelStatus::kOptimal;
   if (rest.getLp().isMip()) {
-    status = choose_integers(rest, count_far_directions(highs.getLp()) > 0, are_untangled);
+    status = choose_integers(rest, count_directions(highs.getLp(), kHighsInf) > 0, are_untangled);
   } else if (!smaller->columns.empty()) {
     status = run_highs(rest);
   }
