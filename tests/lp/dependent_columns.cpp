@@ -91,7 +91,7 @@ TEST_CASE("the corner without dependent columns is the best one of the whole mod
     directly.passOptions(whole.model.getOptions());
     directly.passModel(whole.model.getLp());
     const HighsModelStatus status = run_highs(directly);
-    CHECK(run_from_corner(whole.model, whole.corner, whole.start) == status);
+    CHECK(run_from_corner(whole.model, whole.corner, whole.start, 0) == status);
     if (status != HighsModelStatus::kOptimal) continue;
     ++solved;
     CHECK(whole.model.getInfo().simplex_iteration_count < 10);

@@ -277,8 +277,9 @@ class Elimination {
 
 }  // namespace
 
-HighsModelStatus run_from_corner(Highs& highs, const HighsBasis& corner, const HighsBasis& start) {
-  constexpr HighsInt few_iterations = 1000;  // enough for most models with stores
+HighsModelStatus run_from_corner(Highs& highs, const HighsBasis& corner, const HighsBasis& start,
+                                 HighsInt rows_to_visit) {
+  const HighsInt few_iterations = std::max(1000, rows_to_visit / std::max<HighsInt>(highs.getNumRow(), 1));
   const HighsOptions options = highs.getOptions();
   highs.setOptionValue("presolve", "off");
   highs.setOptionValue("simplex_scale_strategy", kSimplexScaleStrategyOff);
