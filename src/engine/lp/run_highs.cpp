@@ -273,8 +273,8 @@ int count_directions(const HighsLp& lp, double far) {
   return count;
 }
 
-/// How far integers can go at no higher cost than that of the answer that `highs` holds, if any: HiGHS may search for
-/// ever, or end the process, where some of them have no end.
+/// Whether integers can go this far at no higher cost than that of the answer that `highs` holds, if any. Where some
+/// have no end, HiGHS may search for ever, or end the process.
 bool can_go(Highs& highs, double far) {
   const auto smaller = make_smaller(without_dearer_answers(highs));
   return smaller && count_directions(smaller->lp, far) > 0;
@@ -324,8 +324,9 @@ HighsModelStatus look_further(Highs& highs, bool are_too_many) {
 }
 
 /// Plain branching is the safest way, and the fastest where there is little to branch on. Others need the cuts of
-/// HiGHS, unless large terms would make these end the process. It may search for ever where integers can go far. One
-/// direction alone does no harm: jobs whose starts have no bounds can all be later.
+/// HiGHS, unless large terms would make these end the process. Where integers have no bounds it may search for ever,
+/// and may be wrong about the best answer: others are tried, too. Among these, one direction that goes far does no
+/// harm: jobs whose starts have no bounds can all be later.
 HighsModelStatus choose_integers(Highs& highs, bool are_endless, bool are_untangled) {
   const HighsSolution start = highs.getSolution();
   const HighsModelStatus status = branch_on_integers(highs, few_iterations);
